@@ -3,6 +3,7 @@ import { readdirSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import { extname, join } from 'node:path'
+import { gzipSync } from 'node:zlib'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -19,8 +20,13 @@ const TYPES: Record<string, string> = {
   '.txt': 'text/plain; charset=utf-8',
 }
 
-/** `folder` is read at every request, so a test can change a byte; only names that exist at the start are answered. */
-export function servePage(folder: string, port: number, host = 'localhost'): Promise<Server> {
+const PACKED = /\.(html|js|css|json|webmanifest|wasm|svg|txt)$/
+
+/**
+ * `folder` is read at every request, so a test can change a byte; only names that exist at the start are answered. `packs`: as servers
+ * do for people. On this machine alone that only costs time.
+ */
+export function servePage(folder: string, port: number, { packs = false } = {}): Promise<Server> {
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => statSync(join(folder, name)).isFile())
   const files = new Map(names.map((name) => [`/${name.replaceAll('\\', '/')}`, join(folder, name)]))
   for (const path of ['/', '/add']) files.set(path, join(folder, 'index.html'))
@@ -37,8 +43,11 @@ export function servePage(folder: string, port: number, host = 'localhost'): Pro
       return
     }
     try {
-      const body = await readFile(file)
+      const plain = await readFile(file)
+      const packed = packs && PACKED.test(file) && /\bgzip\b/.test(request.headers['accept-encoding'] ?? '')
+      const body = packed ? gzipSync(plain) : plain
       response.writeHead(200, {
+        ...(packed && { 'Content-Encoding': 'gzip' }),
         'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
         'Content-Length': body.length,
         // A name under /assets carries the digest of its bytes; the page names them and is asked for anew each time.
@@ -50,6 +59,6 @@ export function servePage(folder: string, port: number, host = 'localhost'): Pro
   })
   return new Promise((resolve, reject) => {
     server.once('error', reject)
-    server.listen(port, host, () => resolve(server))
+    server.listen(port, 'localhost', () => resolve(server))
   })
 }

@@ -28,7 +28,7 @@ const folder = join(data, 'page')
 try {
   const { overlay, table } = shells?.overlayOf(relays.lines) ?? {}
   await deployPage(folder, flagsFor(relays.lines, { ...(table && { ZELNA_YGG_RELAYS: table }), ...process.env }), { names: knownNames(relays.genesis!, relays.lines) })
-  await servePage(folder, pagePort)
+  await servePage(folder, pagePort, { packs: true })
   const url = `http://localhost:${pagePort}`
   console.log(`Zelna is ready: ${url}`)
   shells?.openShell(shell, url, join(data, shell), overlay!).catch((error: unknown) => console.error('Zelna: the shell:', messageOf(error)))
