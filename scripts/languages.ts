@@ -2,7 +2,7 @@
  * What the sources hold in 23 places becomes one file a language, whole: the page loads the one that it speaks. The disguises
  * bring their few words in all of them, since no file of theirs may lead to Zelna's.
  */
-import type { Plugin } from 'vite'
+import type { Plugin, Rolldown } from 'vite'
 import { languages } from '../src/base/languages/index.ts'
 import { LANGS, type TextRow, type TextTable, type Words } from '../src/base/text.ts'
 import { texts } from '../src/base/texts/index.ts'
@@ -11,6 +11,7 @@ import { cycle } from '../src/decoys/texts/cycle.ts'
 import { frame } from '../src/decoys/texts/frame.ts'
 import { gate } from '../src/decoys/texts/gate.ts'
 import { names } from '../src/decoys/texts/names.ts'
+import { assemblePage } from './page.ts'
 
 const disguises: Record<string, TextTable> = { bp, cycle, frame, gate, names }
 
@@ -45,12 +46,27 @@ export function textsApart(): Plugin {
   }
 }
 
-/** And puts them beside it. */
+/** And puts them beside it, in two files a language: what the first screens say, and what comes with the rooms that come late. */
 export function languageFiles(): Plugin {
   return {
     name: 'zelna-language-files',
-    generateBundle() {
-      for (const [code] of LANGS) this.emitFile({ type: 'asset', name: `words-${code}.json`, source: JSON.stringify(wholeLanguage(code)) })
+    generateBundle(_options, files) {
+      const start = Object.values(files).find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna') as Rolldown.OutputChunk
+      const code = [start, ...start.imports.map((name) => files[name] as Rolldown.OutputChunk)].map((chunk) => chunk.code).join('\n')
+      const first = saidBy(code + assemblePage().html)
+      for (const [language] of LANGS) {
+        const words = Object.entries(wholeLanguage(language))
+        const emit = (name: string, part: typeof words): unknown => this.emitFile({ type: 'asset', name, source: JSON.stringify(Object.fromEntries(part)) })
+        emit(`words-${language}.json`, words.filter(([key]) => first.has(key)))
+        emit(`words-${language}_more.json`, words.filter(([key]) => !first.has(key)))
+      }
     },
   }
+}
+
+/** The keys that this code may ask for. Some are put together: then all that begin so. */
+export function saidBy(code: string): Set<string> {
+  const written = new Set([...code.matchAll(/["'`]([a-z]\w*\.[\w.]*)(?=["'`]|\$\{)/g)].map(([, text]) => text!))
+  const begun = [...written].filter((text) => !Object.hasOwn(texts, text))
+  return new Set(Object.keys(texts).filter((key) => written.has(key) || begun.some((beginning) => key.startsWith(beginning))))
 }

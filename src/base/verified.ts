@@ -16,6 +16,8 @@ export interface PageFiles {
   addScript(path: string, integrity: string | undefined): Promise<boolean>
   /** The address of the file that the page began to load ahead under a name like this. */
   preloaded(name: string): string | undefined
+  /** What every late module needs beside its files. */
+  beside?(): Promise<unknown>
 }
 let page: PageFiles = { importMap: () => undefined, addScript: async () => false, preloaded: () => undefined }
 export function plugPageFiles(real: PageFiles): void {
@@ -79,10 +81,13 @@ export async function sriPrefetch(path: string): Promise<boolean> {
  * this brings in; all are verified before any of them runs, also where the engine ignores the page's table.
  */
 export async function sriImport<M>(load: () => Promise<M>, files: readonly string[] = []): Promise<M> {
+  const beside = page.beside?.()
+  beside?.catch(() => {})
   if (sriEnforced()) {
     const sound = files.length > 0 && (await Promise.all(files.map(sriPrefetch))).every(Boolean)
     if (!sound) throw new Error(`SRI: integrity check failed for ${files[0] ?? 'an unlisted module'}`)
   }
+  await beside
   return load()
 }
 

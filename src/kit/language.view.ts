@@ -5,7 +5,7 @@
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
-import { I18N_DEFAULT, isLanguage, LANG, LANGS, t, useLanguage, type Words } from '../base/text.ts'
+import { I18N_DEFAULT, isLanguage, LANG, LANGS, spoken, t, useLanguage, type Words } from '../base/text.ts'
 import { sriNamed, sriText } from '../base/verified.ts'
 
 const LANG_KEY = 'zelna_lang'
@@ -56,14 +56,34 @@ export async function startLang(): Promise<boolean> {
     const words = await fetchWords(code)
     if (!words) continue
     useLanguage(code, words)
+    begun()
     return true
   }
   return false
 }
+let begun = (): void => {}
+const started = new Promise<void>((resolve) => (begun = resolve))
 
-export async function fetchWords(code: string): Promise<Words | undefined> {
+/** The words of rooms that come late. They wait for them, as for their code. */
+let more: Promise<void> | undefined
+export async function moreWords(): Promise<void> {
+  await started
+  // Into those that stand now, though another language may be chosen meanwhile.
+  const beside = spoken
+  const mine = (more ??= fetchMore(LANG).then((words) => void Object.assign(beside, words)))
+  await mine.catch((error: unknown) => {
+    // The next one tries again: the network may be back.
+    if (more === mine) more = undefined
+    throw error
+  })
+}
+const fetchMore = async (code: string): Promise<Words> => JSON.parse(await sriText(sriNamed(`words-${code}_more`))) as Words
+
+/** `whole`: also those of rooms that come late. */
+export async function fetchWords(code: string, whole = false): Promise<Words | undefined> {
   try {
-    return JSON.parse(await sriText(sriNamed(`words-${code}`))) as Words
+    const [words, others] = await Promise.all([sriText(sriNamed(`words-${code}`)), whole ? fetchMore(code) : {}])
+    return { ...JSON.parse(words) as Words, ...others }
   } catch (error) {
     console.warn('Zelna: a language did not load:', messageOf(error))
     return undefined
@@ -82,11 +102,12 @@ let asked = ''
 export async function setLang(code: string): Promise<void> {
   if (!isLanguage(code)) return
   asked = code
-  const words = await fetchWords(code)
+  const words = await fetchWords(code, true)
   // Meanwhile somebody chose another one.
   if (asked !== code) return
   if (!words) return toast(t('common.notLoaded'))
   useLanguage(code, words)
+  more = Promise.resolve()
   device.set(LANG_KEY, code)
   applyI18n()
   for (const repaint of repaints) {

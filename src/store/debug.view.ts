@@ -25,7 +25,7 @@ export const open = {
   liveN: () => LIVE_N,
   /** In another language, whose words are fetched for it. */
   async dateSep(time: number, language?: string, at?: number): Promise<string> {
-    const words = language && isLanguage(language) && language !== LANG ? await fetchWords(language) : undefined
+    const words = language && isLanguage(language) && language !== LANG ? await fetchWords(language, true) : undefined
     const before = [LANG, spoken] as const
     if (words) useLanguage(language!, words)
     try {

@@ -23,11 +23,14 @@ function filesOf(page: string): Map<string, string> {
  */
 const extraOf = (path: string): string | undefined => /^\/assets\/(words-\w+|prover)-/.exec(path)?.[1]
 
+/** Those of the first screens, and those of rooms that come late. */
+const wordsOf = (code: string): string[] => [`words-${code}`, `words-${code}_more`]
+
 async function extrasHere(shell: Cache): Promise<Set<string>> {
   const kept = (await shell.keys()).flatMap(({ url }) => extraOf(new URL(url).pathname) ?? [])
   // Before the page has said which language it speaks, that is the browser's.
   const speaks = kept.some((name) => name.startsWith('words-'))
-  return new Set([...kept, ...(speaks ? [] : [`words-${navigator.language.split('-')[0]!.toLowerCase()}`, 'words-ru'])])
+  return new Set([...kept, ...(speaks ? [] : [navigator.language.split('-')[0]!.toLowerCase(), 'ru'].flatMap(wordsOf))])
 }
 
 /** For the copy that opens without a network: under the digest that this very copy names. */
@@ -43,10 +46,10 @@ async function keepExtra(name: string): Promise<Cache | undefined> {
 
 /** For the page, at each start and after a switch. One language is enough. */
 export async function keepLanguage(code: string): Promise<void> {
-  const shell = await keepExtra(`words-${code}`)
+  const [shell] = await Promise.all(wordsOf(code).map(keepExtra))
   for (const { url } of (await shell?.keys()) ?? []) {
     const name = extraOf(new URL(url).pathname)
-    if (name?.startsWith('words-') && name !== `words-${code}`) await shell!.delete(url)
+    if (name?.startsWith('words-') && !wordsOf(code).includes(name)) await shell!.delete(url)
   }
 }
 
