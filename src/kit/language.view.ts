@@ -5,6 +5,7 @@
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
+import { shell } from '../base/shell.ts'
 import { I18N_DEFAULT, isLanguage, LANG, LANGS, spoken, t, useLanguage, type Words } from '../base/text.ts'
 import { sriNamed, sriText } from '../base/verified.ts'
 
@@ -53,21 +54,19 @@ export function resolveLang(): string {
 export async function startLang(): Promise<boolean> {
   // Without a network another one may be at hand.
   for (const code of new Set([resolveLang(), 'en', ...LANGS.map(([one]) => one)])) {
-    const words = await fetchWords(code)
+    // What a shell brings along speaks from the start.
+    const words = await fetchWords(code, !!shell())
     if (!words) continue
     useLanguage(code, words)
-    begun()
     return true
   }
   return false
 }
-let begun = (): void => {}
-const started = new Promise<void>((resolve) => (begun = resolve))
 
-/** The words of rooms that come late. They wait for them, as for their code. */
+/** The words of rooms that come late. They wait for them, as for their code; not what looks inside before any word was said. */
 let more: Promise<void> | undefined
 export async function moreWords(): Promise<void> {
-  await started
+  if (!Object.keys(spoken).length) return
   // Into those that stand now, though another language may be chosen meanwhile.
   const beside = spoken
   const mine = (more ??= fetchMore(LANG).then((words) => void Object.assign(beside, words)))
