@@ -2,7 +2,7 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const LONGEST = [
-  'scripts/simulation/groups', 'scripts/simulation/scenes', 'src/names/own/own', 'scripts/simulation/stories', 'relay/links/links', 'src/channels/channels',
+  'scripts/simulation/groups', 'scripts/simulation/scenes', 'src/names/own/own', 'scripts/simulation/stories', 'relay/links/links', 'src/channels/',
   'src/registry/money/money', 'src/names/first/first', 'scripts/simulation/registry/', 'src/wallet/account/account',
   'test/names', 'test/backup', 'test/groups', 'test/installed', 'test/files-chat', 'test/calls', 'test/frame', 'test/gallery', 'test/conversation', 'test/people',
 ]
