@@ -20,6 +20,7 @@ import { pskWrapOn, wireOutMsg, wirePlain } from '../payload/layer.ts'
 import { SYNC } from '../payload/markers.ts'
 import { wrapReplyBytes } from '../payload/reply.ts'
 import { secsForTtl } from '../payload/timers.ts'
+import { isCaughtUp } from '../polling/caught-up.ts'
 import { neighbours } from '../ports.ts'
 import { rkOk, rkSpend } from '../session/budget.ts'
 import { findMessage, itemHit, repaintChat } from '../session/bubbles.ts'
@@ -90,6 +91,8 @@ export async function tryDeliver(item: OutboxItem, c: Contact): Promise<boolean>
   if (typeof body === 'string') return frameGone(item)
   const record = state.pendingFirst[key]
   if (record === undefined && isGivenUp(key)) {
+    // After an absence their answer on it may still be at the relays.
+    if (!isCaughtUp()) return tdNo(item, 'catching-up')
     await withSendLock(key, () => (isGivenUp(key) ? dropSession(key) : undefined))
     return tdNo(item, 'given-up') // What went before it goes first.
   }
