@@ -3,11 +3,15 @@
  * about whatever they say, and strangers hand in whatever they like. In the end all is well again, but for those who lie, and
  * everybody has to live to see that the registry goes on by itself.
  */
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import type { Client } from '../../../relay/client.ts'
+import { bareBlock } from '../../../relay/names/messages.ts'
+import { recordKey } from '../../../relay/store.ts'
 import { coreInit } from '../../../src/core/index.ts'
 import { hex } from '../../../src/base/bytes.ts'
 import { decode } from '../../../src/wire/index.ts'
-import { headAnswer, header, OPEN, STEM, type Header } from '../../../src/wire/names/index.ts'
-import type { Client } from '../../../relay/client.ts'
+import { headAnswer, header, OPEN, readEntry, STEM, type Header } from '../../../src/wire/names/index.ts'
 import { Chance } from '../clock.ts'
 import { checked, signsAnything } from '../sodium.ts'
 import { Liars } from './liars.ts'
@@ -20,9 +24,15 @@ const TOLD_MS = 46 * 60_000
 /** From the end of all trouble. */
 const LINE_S = 300
 const FRESH_S = 90
+const PROPOSE = 3
 const VOTE = 8
+const SEAL = 9
 /** By each relay in five seconds. Honest ones check some ten, and more after a start. */
 const MOST_CHECKED = 400
+/** Of all relays, in MB: some 10 are usual. */
+const MOST_MEMORY = 100
+/** Of one, in bytes: less than 100,000 are usual. */
+const MOST_DISK = 2e6
 const UNEXPECTED = /(Type|Range|Reference|Syntax)Error/
 
 export interface Storm {
@@ -41,8 +51,12 @@ class Play {
   /** How many honest relays may forget all that they knew, beside the liars. */
   #spare: number
   readonly #away = new Set<House>()
+  /** What happens when somebody says the next word of a kind. */
+  #triggers: { kind: number; from: number; run(): void }[] = []
   /** When all was well. */
   readonly #calm: [from: number, to: number][] = []
+  /** In MB. */
+  readonly #memory = memoryNow() / 2 ** 20
   /** Signatures that each relay checked in five seconds, at most. */
   #busiest = 0
 
@@ -54,6 +68,8 @@ class Play {
     const { says } = town
     town.says = (from, to, word) => {
       if (word.kind === 'Names' && word.body[0] === VOTE) this.#voted.set(from, town.clock.now)
+      const due = this.#triggers.findIndex((one) => word.kind === 'Names' && word.body[0] === one.kind && town.clock.now >= one.from)
+      if (due >= 0) this.#triggers.splice(due, 1)[0]!.run()
       return says(from, to, word)
     }
   }
@@ -108,9 +124,11 @@ class Play {
     const end = Math.max(around, town.clock.now) + chance.between(15_000, 150_000)
     const many = 1 + chance.whole(6)
     for (let i = 0; i < many; i++) {
-      // Most of it right after the turn.
-      const at = chance.oneIn(2) ? around + chance.between(0, 25_000) : chance.between(town.clock.now, end)
-      town.clock.after(at - town.clock.now, chance.pick(this.#mishaps))
+      const mishap = chance.pick(this.#mishaps)
+      // Most of it right after the turn, or in the very moment when the first words of a kind are under way.
+      const how = chance.whole(5)
+      if (how < 2) this.#triggers.push({ kind: chance.pick([PROPOSE, VOTE, SEAL, SEAL]), from: around, run: () => void town.clock.after(chance.between(0, 300), mishap) })
+      else town.clock.after((how < 4 ? around + chance.between(0, 25_000) : chance.between(town.clock.now, end)) - town.clock.now, mishap)
     }
     while (town.clock.now < end) {
       if (chance.oneIn(4)) this.#want()
@@ -138,7 +156,7 @@ class Play {
       this.town.reaches = (from, to) => apart.has(from) === apart.has(to)
     },
     () => {
-      const [deaf, kind] = [this.chance.pick(this.honest), this.chance.pick([1, 2, 3, 4, VOTE, 9, 9])]
+      const [deaf, kind] = [this.chance.pick(this.honest), this.chance.pick([1, 2, PROPOSE, 4, VOTE, SEAL, SEAL])]
       this.town.carries = (_from, to, word) => to !== deaf || word.kind !== 'Names' || word.body[0] !== kind
     },
     () => {
@@ -237,6 +255,7 @@ class Play {
 
   async #heal(): Promise<void> {
     const { town } = this
+    this.#triggers = []
     town.weather = FAIR
     town.reaches = town.carries = () => true
     for (const house of this.honest) {
@@ -277,6 +296,24 @@ class Play {
       town.eyes.signers.includes(house.key) && town.file.includes(house) && (this.#voted.get(house) ?? 0) < from)
     while (silent().length && town.clock.now < from + 900_000) await this.#pass(5)
     for (const { index } of silent()) this.faults.add(`relay ${index} does not vote`)
+    const memory = Math.round(memoryNow() / 2 ** 20 - this.#memory)
+    if (memory > MOST_MEMORY) this.faults.add(`the relays hold ${memory} MB in memory`)
+    for (const { index, disk } of this.honest) if (disk.bytes > MOST_DISK) this.faults.add(`relay ${index} keeps ${disk.bytes} bytes`)
+    for (const house of this.honest) if (town.file.includes(house)) await this.#reopen(house)
+  }
+
+  /** What a relay took it has to take from its own disk, too, without a word from others. */
+  async #reopen(house: House): Promise<void> {
+    const { town } = this
+    const before = await town.answered(this.#headOf(house))
+    for await (const some of house.registry!.store.entries(recordKey('B'))) {
+      for (const [, value] of some) decode(bareBlock, value).entries.forEach(readEntry)
+    }
+    town.kill(house)
+    town.reaches = () => false
+    await town.open(house)
+    const after = await town.answered(this.#headOf(house))
+    if (!after || after.height < before!.height) this.faults.add(`relay ${house.index} does not go on from its own disk`)
   }
 
   /** Of what was told: errors that nobody expects, and honest relays that others take for liars. */
@@ -303,6 +340,14 @@ export async function playStorm(seed: number): Promise<Storm> {
   // What a relay raises outside of any question ends it, mail too.
   await play.play().catch((error: Error) => play.faults.add(`${error.stack}`))
   return play.close()
+}
+
+setFlagsFromString('--expose-gc')
+const collect = runInNewContext('gc') as () => void
+function memoryNow(): number {
+  collect()
+  const { heapUsed, arrayBuffers } = process.memoryUsage()
+  return heapUsed + arrayBuffers
 }
 
 const shuffled = <T>(list: readonly T[], chance: Chance): T[] => list.map((one) => [chance.next(), one] as const).sort(([a], [b]) => a - b).map(([, one]) => one)
