@@ -6,6 +6,7 @@ import {
   bookAnswer, CODE, decodeWhole, directoryQuestion, headAnswer, header, lookupAnswer, n16, nameState, OPEN, ownersAnswer, query,
   signersQuestion, WRAP, type Query,
 } from '../../src/wire/names/index.ts'
+import type { Share } from '../shares.ts'
 import { recordKey, type Store } from '../store.ts'
 import type { Intake } from './intake.ts'
 import type { Records } from './records.ts'
@@ -133,20 +134,20 @@ export class NameAnswers {
   }
 
   /** Something to keep or to pass on. The answer is a receipt, or says why there is none. */
-  async take(thing: Uint8Array, hold: Hold): Promise<Uint8Array> {
+  async take(thing: Uint8Array, hold: Hold, entry?: Share): Promise<Uint8Array> {
     try {
-      return await this.#take(thing, hold)
+      return await this.#take(thing, hold, entry)
     } catch (error) {
       this.house.trouble(error)
       return code(CODE.busy)
     }
   }
 
-  async #take(thing: Uint8Array, hold: Hold): Promise<Uint8Array> {
+  async #take(thing: Uint8Array, hold: Hold, entry?: Share): Promise<Uint8Array> {
     const brought = read(thing)
     switch (brought?.kind) {
-      case 'Claim': return this.house.intake.claim(brought.claim, hold)
-      case 'Submit': return this.house.intake.submit(brought.entry, hold)
+      case 'Claim': return this.house.intake.claim(brought.claim, hold, entry)
+      case 'Submit': return this.house.intake.submit(brought.entry, hold, entry)
       case 'Record': return said(await this.house.records.bring(brought.record, hold))
       case 'Request': return said(await this.house.requests.bring(brought, thing, hold))
       case undefined: return code(CODE.bad)

@@ -5,6 +5,7 @@ import { entryId, entryStatement, isWorked, needed, ownerIn, signerOf, stampKey 
 import {
   CLAIM_REFUSAL, CODE, ENTRY, MAX_HOLDERS, OWNER_AUTH_SIZE, readBody, readEntry, ROW, type ClaimBody, type Entry, type Row, type Stamp, type Work,
 } from '../../src/wire/names/index.ts'
+import type { Share } from '../shares.ts'
 import { checker } from './money/checker.ts'
 import { isPlausible, numbersOf, proofIn, readPayment } from './money/payments.ts'
 import { isChange, ROLL_AUTH_SIZE, signerIn } from './rolls.ts'
@@ -63,7 +64,7 @@ export class Entries {
    * For what a client hands in: it must still reach a block in time. One stamp pays for one check of a proof: whoever hands in
    * the same bad one without end would keep the thread that checks from everybody's payments.
    */
-  async faultAtDoor(frame: Uint8Array, now: number): Promise<number | undefined> {
+  async faultAtDoor(frame: Uint8Array, now: number, from?: Share): Promise<number | undefined> {
     const maxAge = { ...STAMP_S, claim: TAKEN_S }
     const fault = this.fault(frame, now, maxAge)
     if (fault !== undefined || !readPayment(frame)) return fault
@@ -72,7 +73,7 @@ export class Entries {
     // Not by its own id: whoever claims can sign the same in many ways.
     const id = hex(stampKey(type, body, isClaim ? ownerIn(auth) : undefined))
     if (this.#badAtDoor.has(id)) return isClaim ? CLAIM_REFUSAL.BadPayment : CODE.bad
-    if (this.#proofsAtDoor >= MAX_PROOFS_AT_DOOR) return isClaim ? CLAIM_REFUSAL.Busy : CODE.busy
+    if (this.#proofsAtDoor >= MAX_PROOFS_AT_DOOR || (from && !from.takes('payment', 1))) return isClaim ? CLAIM_REFUSAL.Busy : CODE.busy
     this.#proofsAtDoor++
     try {
       const found = await this.faultIn(frame, now, maxAge)

@@ -8,6 +8,7 @@ import { digest, entryId, isKey, mapKey, openBox, openRecord, rowId, sealedHash,
 import { decode, encode, optional, record, WireError, type ValueOf } from '../../src/wire/index.ts'
 import { CLAIM_REFUSAL, CODE, ENTRY, entryFrame, hash, n16, n32, n64, readEntry, receipt, sized } from '../../src/wire/names/index.ts'
 import type { Keys } from '../keys.ts'
+import type { Share } from '../shares.ts'
 import { recordKey, type Store } from '../store.ts'
 import { keysIn, readClaim } from './claim.ts'
 import type { Entries } from './entries.ts'
@@ -69,7 +70,7 @@ export class Intake {
   }
 
   /** A receipt, or two bytes that say why there is none. */
-  async claim(thing: Uint8Array, hold: Hold): Promise<Uint8Array> {
+  async claim(thing: Uint8Array, hold: Hold, from?: Share): Promise<Uint8Array> {
     const { state, entries, now } = this.house
     let frame: Uint8Array
     let id: Uint8Array
@@ -84,7 +85,7 @@ export class Intake {
     // Brought by another receiver: it has its place.
     if (state.isClaimed(id)) return this.#receipt(id, now())
     if (this.#isStuck || this.#kept.size >= MAX_KEPT) return word(CLAIM_REFUSAL.Busy)
-    const fault = await entries.faultAtDoor(frame, now())
+    const fault = await entries.faultAtDoor(frame, now(), from)
     if (fault !== undefined) return word(fault)
     // Its notes were spent before. It may have come to its place meanwhile, and spent them itself.
     if (!state.isClaimed(id) && !state.isOfUse(frame, now())) return word(CLAIM_REFUSAL.BadPayment)
@@ -94,12 +95,12 @@ export class Intake {
     return this.#receipt(id, now())
   }
 
-  async submit(frame: Uint8Array, hold: Hold): Promise<Uint8Array> {
+  async submit(frame: Uint8Array, hold: Hold, from?: Share): Promise<Uint8Array> {
     const { state, entries, now } = this.house
     const id = entryId(frame)
     if (this.#kept.has(hex(id))) return id
     if (this.#isStuck || this.#kept.size >= MAX_KEPT) return word(CODE.busy)
-    const fault = await entries.faultAtDoor(frame, now())
+    const fault = await entries.faultAtDoor(frame, now(), from)
     if (fault !== undefined) return word(fault)
     // It came a second time while the first one was checked.
     if (this.#kept.has(hex(id))) return id

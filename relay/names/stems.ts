@@ -36,7 +36,8 @@ const BUSY_CELLS = 200
 /** What a sealed thing asks for. An answer too long for its class is nobody's. */
 export interface Resolver {
   answer(query: Uint8Array): Promise<Uint8Array>
-  take(thing: Uint8Array, hold: Hold): Promise<Uint8Array>
+  /** `entry`: the share of the relay that passed it on. */
+  take(thing: Uint8Array, hold: Hold, entry: Share): Promise<Uint8Array>
 }
 
 interface OwnKey {
@@ -172,7 +173,7 @@ export class Stems {
   async open(cell: Uint8Array, entry: Share): Promise<Uint8Array> {
     // The same cell may be sent again for nothing, and opening it takes this relay two milliseconds.
     if (!entry.takes('cell', 1)) return back(STEM_CODE.busy)
-    return isStream(cell) ? this.#openStream(cell) : isPush(cell) ? this.#openPush(cell) : this.#openCall(cell)
+    return isStream(cell) ? this.#openStream(cell) : isPush(cell) ? this.#openPush(cell, entry) : this.#openCall(cell)
   }
 
   /** Most cells of a stream are empty. What is in one goes on to the relays that it is sealed for, which hold it for its time. */
@@ -211,7 +212,7 @@ export class Stems {
     return back(STEM_CODE.staleKey)
   }
 
-  async #openPush(cell: Uint8Array): Promise<Uint8Array> {
+  async #openPush(cell: Uint8Array, entry: Share): Promise<Uint8Array> {
     const id = hex(pushIdOf(cell))
     const known = this.#parts.get(id)
     let push: OpenPush | undefined
@@ -231,7 +232,7 @@ export class Stems {
       if (!push) this.#keepParts(id, begun.parts, cell.length)
     }
     if (!push) return back(STEM_CODE.taken)
-    const answer = await this.resolver.take(push.thing, push.hold)
+    const answer = await this.resolver.take(push.thing, push.hold, entry)
     return push.responseKey.some(Boolean) ? back(STEM_CODE.taken, sealAnswer(push.responseKey, answer, 0)) : back(STEM_CODE.taken)
   }
 
