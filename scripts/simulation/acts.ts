@@ -14,6 +14,10 @@ export class Acts extends Mishaps<Judge> {
     const dice = chance.whole(100)
     if (!person.client) {
       if (dice < 60) await person.open()
+    } else if (chance.oneIn(20)) {
+      await this.tabs(person)
+    } else if (!person.client.mayChange() && !person.disk.full) {
+      // A tab that only reads takes no press.
     } else if (dice < 46) {
       for (let burst = chance.oneIn(4) ? chance.whole(6) : 0; burst >= 0; burst--) this.say(person)
     } else if (dice < 50) {

@@ -199,7 +199,7 @@ export async function start(around: Surroundings) {
       bytes: new Blob([new Uint8Array(9000)]), name: 'videonote.mp4', mime: 'video/mp4', own: true, as: { kind: 'note', dur: 25, vttl: 30 },
     }),
     /** What the chat says of each file in it. */
-    files: (key: PeerKey) => (state.contacts[key]?.messages ?? []).flatMap((m) => (m.file ? [{
+    files: (key: PeerKey) => [...older(key), ...(state.contacts[key]?.messages ?? [])].flatMap((m) => (m.file ? [{
       name: m.file.name, who: m.who, state: fileState(m), delivered: m.st === 2, seen: !!m.read, play: () => roundPlayed(m.file!.id!),
       fetch: () => fetchFile(m), retry: () => retrySend(m), read: () => loadFileWhole(m.file!.id!), remove: () => deleteMessage(key, m.id, true),
     }] : [])),

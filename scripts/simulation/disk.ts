@@ -14,8 +14,13 @@ const WRITE_BACK_MS = 30_000
 
 const refusal = (name: string): Error => Object.assign(new Error(name), { name })
 
-/** Whoever stores something goes on with their own copy. */
-const copyOf = (value: unknown): unknown => (typeof value === 'object' && value !== null && !(value instanceof Blob) ? structuredClone(value) : value)
+/** Whoever stores something goes on with their own copy. The engine's own way copies long texts, too. */
+function copyOf(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null || value instanceof Blob) return value
+  if (Array.isArray(value)) return value.map(copyOf)
+  if (Object.getPrototypeOf(value) !== Object.prototype) return structuredClone(value)
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, copyOf(part)]))
+}
 
 function sizeOf(value: unknown): number {
   if (typeof value === 'string') return value.length

@@ -25,6 +25,20 @@ export class Mishaps<Judge extends Witness> {
     if (this.chance.oneIn(2)) await person.open()
   }
 
+  /** Zelna is open more than once, and somebody looks at one of them. */
+  async tabs(person: Person): Promise<void> {
+    const dice = this.chance.whole(4)
+    const tab = this.chance.pick(person.tabs)
+    if (dice < 2 && person.tabs.length < 3) {
+      await person.open()
+    } else if (dice < 3) {
+      person.show(tab)
+      this.world.tell(`${person.name} looks at ${tab.name}`)
+    } else {
+      person.close(tab)
+    }
+  }
+
   line(person: Person): void {
     const at = this.chance.whole(person.lines.length)
     const line = person.lines[at]!

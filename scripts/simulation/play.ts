@@ -49,6 +49,7 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
     }
 
     await acts.mend()
+    const reads = (): string[] => people.flatMap(({ name, client }) => (client?.readOnly() ? [`${name} looks at a tab that only reads`] : []))
     const settle = async (): Promise<void> => {
       const end = world.clock.now + (rules.patience ?? 40 * 60 * SECOND)
       // Good twice with some time between: a copy may still be on its way.
@@ -56,7 +57,7 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
         acts.agree()
         await world.pass(10 * SECOND)
         judge.look()
-        good = judge.faults().length ? 0 : good + 1
+        good = judge.faults().length || reads().length ? 0 : good + 1
       }
     }
     await settle()
@@ -72,7 +73,7 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
       for (const person of people) acts.say(person)
       await settle()
     }
-    faults.push(...judge.faults())
+    faults.push(...judge.faults(), ...reads())
   } catch (error) {
     faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error))
   }

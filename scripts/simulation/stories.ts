@@ -5,6 +5,7 @@
 import { playAbsence } from './absence.ts'
 import { ABSENCES } from './absences.ts'
 import { playGroup } from './group-play.ts'
+import { playLives } from './lives.ts'
 import { play } from './play.ts'
 import { playNamesStory } from './registry/stories.ts'
 import { playStorm } from './registry/storms.ts'
@@ -33,8 +34,9 @@ for (let seed = first; seed < end; seed += step) {
   }
   // The seeds of two people stay theirs: a group takes the place of a story of its own.
   const isGroup = kind === 'group' || (kind === 'both' && seed % 8 === 7)
-  const { faults, told } = await (isGroup ? playGroup : play)(seed)
+  const [letter, tell] = isGroup ? ['g', playGroup] as const : kind === 'lives' ? ['l', playLives] as const : ['', play] as const
+  const { faults, told } = await tell(seed)
   if (alone) console.log(told.join('\n'))
-  if (faults.length) console.log(`seed ${isGroup ? 'g' : ''}${seed}: ${faults.join('; ')}`)
+  if (faults.length) console.log(`seed ${letter}${seed}: ${faults.join('; ')}`)
   console.log('.')
 }
