@@ -8,7 +8,7 @@ import { memory } from '../memory.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { requeueUnacked } from '../session/requeue.ts'
 import { sendClearChat } from './controls.ts'
-import { dropQueuedText, flushOutbox, retryText } from './outbox.ts'
+import { dropQueuedText, flushOutbox, retryText, takeGone } from './outbox.ts'
 
 const ANNA = 'a'.repeat(64)
 const SECOND = 1000
@@ -99,6 +99,13 @@ test('a deleted first text never leaves, also when an earlier one was put before
   state.pendingFirst[ANNA] = { req: '00', own: 'i:2' }
   await dropQueuedText(ANNA, regretted)
   expect([queued(), state.pendingFirst, state.sessions]).toEqual([['1'], {}, {}])
+})
+
+test('a waiting text that was deleted as the page died does not leave after the next start, when nobody sees it any more', async () => {
+  const m = wrote('1', 'regretted', { pending: true })
+  state.outbox = [{ key: ANNA, id: '1', text: 'regretted', ts: m.ts, mid: m.mid! }]
+  takeGone('1', ANNA)
+  expect([anna.messages, state.outbox[0]!.del]).toEqual([[], 1])
 })
 
 test.each<[string, { rq?: 1 }]>([
