@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { relays, type RelayEntry } from '../../net/index.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
-import type { Contact } from '../../state/types.ts'
+import type { Contact, Message } from '../../state/types.ts'
 import { healTick } from './heal.ts'
 import { recoveredLine } from './reinit.ts'
 
@@ -44,6 +45,17 @@ test.each([
   anna.sx = { r: 'i', t0: start, at: start + left, ...sx }
   await healTick()
   expect(anna.sx.at).toBe(start + then)
+})
+
+test('what followed a first text that has disappeared is not called lost because today\'s repairs are spent', async () => {
+  relays.push({ anonCh: { ready: () => true }, idCh: { ready: () => false } } as unknown as RelayEntry)
+  const at = Date.now()
+  const m: Message = { who: 'me', text: 'still here', ts: at, id: 'a', mid: '1'.repeat(16), st: 1, sat: at, sctr: 1 }
+  Object.assign(anna, { dh: new Uint8Array(32), messages: [m], rkAt: [at] })
+  anna.sx = { r: 'i', t0: at, at: at - 1, ib: '00', mid: '0'.repeat(16) }
+  await healTick()
+  relays.length = 0
+  expect([m.failed, anna.sx.at]).toEqual([undefined, at + 10 * MINUTE])
 })
 
 test('a deletion that waits for a session does not keep a lost one from being replaced', async () => {

@@ -92,11 +92,8 @@ async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): P
     state._mut++
     return
   }
-  if (sx.mid && !textLives(c, sx.mid)) {
-    if (!(await reinitiate(key, null, 'gone')) && c.sx === sx) stop()
-    return
-  }
-  if (isMisdated(sx) && !state.outFrames[key]?.length) {
+  // Today's repairs may be spent: what followed on it may still be read, and waits for the next one.
+  if ((sx.mid && !textLives(c, sx.mid)) || (isMisdated(sx) && !state.outFrames[key]?.length)) {
     if (!(await reinitiate(key, null, 'gone')) && c.sx === sx) later(RK_GAP)
     return
   }

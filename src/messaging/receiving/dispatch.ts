@@ -68,7 +68,7 @@ export async function deliverPayload(
   // A group may be created by somebody who is ignored here. Who belongs to it concerns all.
   if (c.blocked && data[0] === GROUP) return frameOwner('GROUP')(peer, data)
   if (c.blocked) {
-    if (userFrame(data)) c.shut = [c.shut?.[0] ?? rctr, rctr]
+    if (userFrame(data)) c.shut = [Math.min(c.shut?.[0] ?? rctr, rctr), Math.max(c.shut?.[1] ?? rctr, rctr)]
     return
   }
   if (userFrame(data) && !c.unknown) markHot(peer)

@@ -133,7 +133,7 @@ describe('a round film', () => {
 
 test('what somebody wrote while they were ignored is never called read, also not after a new session', async () => {
   anna.blocked = true
-  for (const rctr of [2, 3]) await deliverPayload(ANNA, Uint8Array.of(0x41), undefined, rctr, undefined)
+  for (const rctr of [3, 2]) await deliverPayload(ANNA, Uint8Array.of(0x41), undefined, rctr, undefined)
   delete anna.blocked
   await maybeSendRead(ANNA)
   const receipt = unpad(vi.mocked(sendFrame).mock.calls[0]![1]).slice(1)

@@ -6,6 +6,8 @@ import { isMid } from './mids.ts'
 
 /** Only where nothing can bring it: "not sent" needs proof as much as "delivered". */
 export function sayLost(c: Contact, isLost: (m: Message) => boolean): boolean {
+  // An older build confirms nothing, whatever it reads.
+  if (c.lastIn && !c.sync) return false
   let said = false
   eachMine(c, (m) => {
     if (m.st !== 1 || m.read || m.pending || m.failed || !isMid(m.mid) || !m.text || m.file) return
