@@ -95,7 +95,7 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
     'lasting byte': bytes('lasting byte', 1 / 256),
     'unclaimed byte': bytes('unclaimed byte'),
     'unsigned byte': bytes('unsigned byte'),
-    'cell': { address: perMinute(1200), relay: perSecond(60), all: perSecond(300) },
+    'cell': { address: perMinute(1200), relay: perSecond(40), all: perSecond(150) },
     'vote': { address: perSecond(0), relay: perSecond(500), all: perSecond(1000) },
     'copied part': { address: perSecond(0), relay: perSecond(50), all: perSecond(100) },
     'payment': { address: perMinute(60), relay: perMinute(120), all: perMinute(300) },

@@ -1,4 +1,5 @@
 /** What this relay answers to the others that call it. Each proves first that it is one of those it is linked to. */
+import { setImmediate } from 'node:timers/promises'
 import { bytesEq, dec, enc, hex, NOTHING } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
 import { randomBytes, sha256, x25519 } from '../../src/core/index.ts'
@@ -59,6 +60,7 @@ const PRICES: Readonly<Record<Message['kind'], Price>> = {
 }
 
 const FILL_AGAIN_MS = 60_000
+const SHOWN_AT_ONCE = 50
 
 const DONE: Reply = { kind: 'Done' }
 const REFUSED: Reply = { kind: 'Refused' }
@@ -220,7 +222,9 @@ export class Visits {
     const name = OUTBOXES[outbox]
     if (!name) return REFUSED
     const lines = this.house.outboxes[name]
-    for (const box of boxes) {
+    for (const [at, box] of boxes.entries()) {
+      // A list brings thousands: between so many of them others have their turn.
+      if (at % SHOWN_AT_ONCE === SHOWN_AT_ONCE - 1) await setImmediate()
       if (!client.pays({ 'followed box': 1 })) break
       if (lines.followers.add(link.name, box)) await lines.show(link.key, box, this.house.goods[name])
     }
