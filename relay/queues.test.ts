@@ -10,7 +10,7 @@ import type { Client } from './client.ts'
 import { limitsFrom } from './config.ts'
 import { Queues } from './queues.ts'
 import type { Setting } from './setting.ts'
-import { Store } from './store.ts'
+import { recordKey, Store } from './store.ts'
 
 test('a relay that begins to follow one box is told of that box, and not of every queue that was ever deleted', async () => {
   await coreInit()
@@ -30,6 +30,24 @@ test('a relay that begins to follow one box is told of that box, and not of ever
     expect(await told(deleted[1]!.id)).toEqual([hex(deleted[1]!.id)])
     expect(await told(randomBytes(16))).toEqual([])
     expect(await told()).toHaveLength(3)
+  } finally {
+    await mail.close()
+    await rm(folder, { recursive: true })
+  }
+})
+
+test('queues that were deleted before relays were linked stop no start, and stay deleted', async () => {
+  await coreInit()
+  const folder = await mkdtemp(join(tmpdir(), 'zelna-queues-'))
+  const mail = await Store.open(folder)
+  try {
+    const relayKey = randomBytes(32)
+    const queue = new TestQueue(relayKey)
+    await mail.commit([{ key: recordKey('d', queue.id), value: new Uint8Array(0) }])
+    const queues = await Queues.open({ mail, relayKey, seed: 1, limits: limitsFrom({}), clock: Date.now, chance: Math.random } as unknown as Setting)
+    await queues.expire()
+    const answer = await queues.handlers.RegisterQueue.answer(queue.register() as RequestOf<'RegisterQueue'>, {} as Client, 1)
+    expect(answer).toEqual({ kind: 'Error', text: 'this queue was deleted' })
   } finally {
     await mail.close()
     await rm(folder, { recursive: true })

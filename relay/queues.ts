@@ -405,6 +405,8 @@ function endOf(today: number, isKnown: boolean): Uint8Array {
   return Uint8Array.of(until >> 8, until, isKnown ? 1 : 0)
 }
 function readEnd(value: Uint8Array): { until: number; isKnown: boolean } | undefined {
+  // Before relays were linked nothing stood there.
+  if (!value.length) return { until: Infinity, isKnown: true }
   const { relay, request } = readSigned(value)
   const [high, low, isKnown] = value.subarray(writeSigned(request, relay).length)
   return isKnown === undefined ? undefined : { until: high! * 256 + low!, isKnown: isKnown === 1 }
