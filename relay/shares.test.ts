@@ -67,3 +67,11 @@ test('what one linked relay lays is counted as well, and leaves room for the oth
   expect(honest.takes('stored byte', GIB)).toBe(true)
   expect(shares.enter('192.0.2.1')!.takes('vote', 1)).toBe(false)
 })
+
+test('a disk that others have filled takes nothing', () => {
+  const room = { most: () => -100, held: () => 10 }
+  const shares = new Shares(limitsFrom({}), Date.now, {
+    'stored byte': room, 'file byte': room, 'lasting byte': room, 'unclaimed byte': room, 'unsigned byte': room,
+  }, () => {})
+  expect(shares.enter('192.0.2.1')!.takes('stored byte', 1)).toBe(false)
+})

@@ -152,7 +152,8 @@ export class Shares {
   hasLeft(good: Good, amount: number, own: number): boolean {
     if (!amount) return true
     const disk = (this.rooms as Partial<Record<Good, DiskPart>>)[good]
-    const filled = disk ? (disk.held() + amount) / disk.most() : 0
+    // Less than no room may be left: the disk is full of other things.
+    const filled = disk ? (disk.held() + amount) / Math.max(0, disk.most()) : 0
     const level = this.levelOf(this.whole, good, 'all')
     const part = amount / this.mostOf(good, 'all')
     // Also where one is no number: nothing of nothing is left.
