@@ -1,0 +1,45 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { waits } from '../../src/base/time.ts'
+import { coreInit, randomBytes } from '../../src/core/index.ts'
+import type { Client } from '../client.ts'
+import { keysFrom } from '../keys.ts'
+import { Store } from '../store.ts'
+import type { Link } from './link.ts'
+import { readReply, writeMessage, type Message } from './messages.ts'
+import { linkProof, Visits, type VisitHouse } from './visits.ts'
+
+test('a relay that lost its disk too often for now gets everything later, although it does not call anew', async () => {
+  await coreInit()
+  const folder = await mkdtemp(join(tmpdir(), 'zelna-visits-'))
+  const store = await Store.open(folder)
+  const endings: (() => void)[] = []
+  waits.scale = 0.0005
+  try {
+    const [own, other] = [keysFrom(randomBytes(32)), keysFrom(randomBytes(32))]
+    const link = { name: 'ab'.repeat(8), key: other.publicKey, isUp: true } as Link
+    const filled: string[] = []
+    const outbox = (name: string) => ({ followers: { forget: () => {} }, fill: async () => void filled.push(name) })
+    let asked = 0
+    const visits = new Visits({
+      setting: { accounts: store, mail: store, feeds: store, names: store }, keys: own, journal: { count: () => {}, trouble: () => {} }, goods: {}, linkTo: () => link,
+      outboxes: Object.fromEntries(['mail', 'files', 'feeds', 'accounts', 'names'].map((name) => [name, outbox(name)])),
+      shares: { ofRelay: () => ({ takes: () => ++asked > 1 }) }, conduits: { lost: () => {} },
+    } as unknown as VisitHouse)
+    const client = { pays: () => true, becomeRelay: () => {}, onEnd: (done: () => void) => endings.push(done) } as unknown as Client
+    const say = async (message: Message) => {
+      const answer = await visits.handlers.Link.answer({ kind: 'Link', body: writeMessage(message) }, client, 1)
+      return readReply((answer as { body: Uint8Array }).body)
+    }
+    const { nonce } = (await say({ kind: 'Hello', key: other.publicKey })) as { nonce: Uint8Array }
+    await say({ kind: 'Prove', proof: linkProof(other.secret, own.publicKey, other.publicKey, nonce), stores: [randomBytes(16)], names: undefined })
+    await expect.poll(() => filled).toEqual(['mail'])
+  } finally {
+    for (const end of endings) end()
+    waits.scale = 1
+    await store.close()
+    await rm(folder, { recursive: true })
+  }
+})
