@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { recordKey } from '../../../relay/store.ts'
 import { playCuts, playNames, playRaces, playThieves, playWeeks } from './plays.ts'
+import { playStorm } from './storms.ts'
 import { Town, type House } from './town.ts'
 
 const SEED = Number(process.env['SEED'] ?? Date.now() % 2 ** 31)
@@ -19,6 +20,10 @@ test('relays that plot get no name that others want, unless most operators do, o
   expect((await playThieves(SEED, 2)).faults).toEqual([])
   expect((await playThieves(SEED, 2, 4)).faults).not.toEqual([])
   expect((await playThieves(SEED, 2, 1, true)).faults).not.toEqual([])
+})
+
+test('whole relays live through storms in which some of them lie', { tags: 'long', timeout: 300_000 }, async () => {
+  for (let i = 0; i < 5; i++) expect((await playStorm(SEED + i)).faults, `npm run simulate 1 s${SEED + i}`).toEqual([])
 })
 
 test.each([['in the middle of a week', false], ['at a turn', true]])('a relay whose state went wrong %s takes that of the others', async (_, isTurn) => {
