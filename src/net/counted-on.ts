@@ -24,4 +24,6 @@ export function noteRefusing(relay: object): void {
 
 const isCountedOn = (relay: object): boolean => !refusingSince.has(relay) || elapsed(refusingSince.get(relay)!) < span(PATIENCE_MS)
 
-export const enoughOf = (relays: readonly object[]): number => Math.min(ENOUGH, Math.max(1, relays.filter(isCountedOn).length))
+/** Where all of them were silent it was the line, which says nothing about any. */
+export const enoughOf = (relays: readonly object[]): number =>
+  Math.min(ENOUGH, Math.max(1, relays.filter(isCountedOn).length || relays.length))
