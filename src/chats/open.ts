@@ -30,12 +30,13 @@ export function closeChat(): void {
 
 /** The composer's text as the open conversation's draft; true when it changed. Whatever ends the page or the view calls it first. */
 export function keepDraft(): boolean {
+  // Whoever writes holds them in the record, and may have sent them since.
+  if (!amSecondary()) typedHere.clear()
   const chat = shownConversation()
   const typed = chatScreen().typed()
   if (!chat || typed === chat.draft) return false
   chat.draft = typed
   if (amSecondary()) typedHere.set(chat.key, typed)
-  else typedHere.delete(chat.key)
   return true
 }
 
