@@ -130,7 +130,11 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
     while (!(await vaultSettle(SETTLE_MS)));
   }
   await undo()
-  if ((await storedRecord())?.salt === hex(salt)) await undo()
+  // A disk that gave no answer may have taken it all the same: then this page holds the last copy of the old one.
+  for (let isFirst = true; (await storedRecord())?.salt === hex(salt); isFirst = false) {
+    if (!isFirst) await uiAlert(t('imp.notBack'))
+    await undo()
+  }
   wipeBytes(key)
   run.locking = true
   return 'imp.errNoRoom'
