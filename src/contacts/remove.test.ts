@@ -168,3 +168,16 @@ it.each([
   takeNote()
   expect(left()).toEqual(pressed)
 })
+
+it('who is killed while a friend deletes the chat on both sides hears of it at the next start', () => {
+  joinContacts()
+  keys.vaultKey = new Uint8Array(32).fill(7)
+  takeNote()
+  const stored = structuredClone(state.contacts[key]!)
+  deletedByPeer(key)
+  // The record that is read holds neither the deletion nor its line, and the word of the friend unread.
+  Object.assign(state, { noted: 0, archGone: [], contacts: { [key]: stored } })
+  takeNote()
+  deletedByPeer(key)
+  expect([Object.keys(state.contacts), state.contacts[SAVED_KEY]?.messages.length]).toEqual([[SAVED_KEY], 1])
+})

@@ -6,7 +6,7 @@ import { established, keepGroupsOnly, keepUnsent, purgePeerState, sendClearChat,
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { addMessage, archForget } from '../store/index.ts'
-import { jot, save } from '../vault/index.ts'
+import { jot, save, strike } from '../vault/index.ts'
 import { avDropBlob } from './avatars/stored.ts'
 import { changeable } from './flags.ts'
 import { ensureSaved } from './saved.ts'
@@ -102,6 +102,8 @@ export function deleteContact(key: PeerKey): void {
 export function deletedByPeer(key: PeerKey): void {
   const c = state.contacts[key]
   deleteContact(key)
+  // A page that dies before it saves gets the same word once more, and the line with it.
+  strike('parted', key)
   if (!c || c.unknown || c.groupOnly || state.contacts[key] === c) return
   ensureSaved()
   addMessage(SAVED_KEY, 'sys', t('saved.peerDeleted'))
