@@ -108,8 +108,9 @@ export class LivesJudge {
   putBack(person: Person): void {
     this.forgets(person, this.#copiedAt.get(person)! - 60_000)
   }
-  #isForgotten({ at }: Said, ...who: Person[]): boolean {
-    return who.some((person) => this.#gaps.get(person)?.some(({ from, to }) => at >= from && at <= to))
+  /** A file may have come long after it was sent, and is not sent twice. */
+  #isForgotten({ at, text }: Said, ...who: Person[]): boolean {
+    return who.some((person) => this.#gaps.get(person)?.some(({ from, to }) => (at >= from || text.startsWith('file-')) && at <= to))
   }
 
   /** Of one look: with years of history it takes a moment to read them. */
@@ -163,7 +164,8 @@ export class LivesJudge {
       } else if (!line.failed && !isMissed && !line.read && line.st !== 2) {
         wrong.push(`${one.text} is marked with ${line.pending ? 'a clock' : 'one tick'}`)
       }
-      if (one.text.startsWith('file-') && !isMissed && files.get(one.text) !== 'here' && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
+      // In older history it waits for whoever reads back so far.
+      if (one.text.startsWith('file-') && !isMissed && !['here', 'stranger'].includes(files.get(one.text)!) && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
     }
     const due = said.filter(({ text }) => !written.get(text)?.failed)
     const shown = got.map(({ text }) => ({ text, again: !!written.get(text)?.again || !written.has(text) || text.startsWith('file-') }))
