@@ -11,10 +11,14 @@ import { foldChain } from './roster.ts'
 
 /** `before`: how long the chain was when this device last looked. */
 export function markUnheard(g: GroupRecord, before: number): void {
-  if ((foldChain(g).removed.get(state.myKey) ?? -1) < before) return
-  const removal = g.log.slice(before).map(({ wire }) => readEvent(unhex(wire)))
-    .find((event) => event?.opcode === OP_REMOVE && hex(event.payload) === state.myKey)
-  const isUnheard = ({ who, ctr, ts }: Message): boolean => who === 'me' && ctr !== undefined && ts >= removal!.ts
+  const { added, removed } = foldChain(g)
+  const [gone, back = -1] = [removed.get(state.myKey) ?? -1, added.get(state.myKey)]
+  if (gone < before) return
+  const events = g.log.slice(before).flatMap(({ wire }) => readEvent(unhex(wire)) ?? [])
+  const removal = events.find(({ opcode, payload }) => opcode === OP_REMOVE && hex(payload) === state.myKey)!
+  // What was said after that goes again by itself to whom it has not reached.
+  const until = back > gone ? events.find(({ seq }) => seq === back)!.ts : Infinity
+  const isUnheard = ({ who, ctr, ts }: Message): boolean => who === 'me' && ctr !== undefined && ts >= removal.ts && ts < until
   for (const m of g.messages.filter(isUnheard)) {
     delete m.pending
     delete m.gFail
