@@ -279,11 +279,30 @@ describe('an account', () => {
     expect([next > skipped, again.account.skip(next)]).toEqual([true, next])
   })
 
+  test('finds what was paid to another device that began with a copy itself, again and again', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const early = boris.account.backup()
+    let other = new Person(boris.master, early)
+    for (let start = 0; start < 3; start++) {
+      other.account.skip()
+      await other.look()
+      await anna.send(other, '1')
+      await anna.look()
+      // One that nobody pays to.
+      other.account.issue()
+      other = new Person(boris.master, other.account.backup())
+    }
+    const again = new Person(boris.master, early)
+    again.account.skip()
+    expect(await again.look()).toBe('3,00')
+  })
+
   test('is shown a payment by its receipt that no look could find', async () => {
     const [anna, boris] = [person(1), person(2)]
     await anna.begin()
     const early = boris.account.backup()
-    for (let i = 0; i < 40; i++) boris.account.issue()
+    for (let i = 0; i < 100; i++) boris.account.issue()
     const { code, check } = boris.account.issue()
     const paid = anna.account.pay(anna.view, code, check, '5', 'boat', 0, NOW)
     await ledger.land(paid, anna.logs)

@@ -206,10 +206,12 @@ export class Account {
   }
 
   #wanted(depth: number) {
+    // Each device that took in a copy left out some codes: what came for those behind them is found across one such gap.
+    const ahead = AHEAD + (this.restoredAt ? SKIPPED : 0) + depth
     const some = <P extends Pocket>(pocket: P, many: number) => Array.from({ length: many }, (_, i) => ({ pocket, i, tag: tagOf(pocket, i) }))
     return {
       purses: [
-        ...some('receive', this.#issued + AHEAD + depth), ...some('gift', this.#gifts && this.#gifts + AHEAD), ...some('change', 1),
+        ...some('receive', this.#issued + ahead), ...some('gift', this.#gifts && this.#gifts + AHEAD), ...some('change', 1),
       ].map(({ pocket, i, tag }) => ({ tag, owner: this.#keys.purse(pocket, i).owner, view: this.#keys.purse(pocket, i).view })),
       addresses: [...some('refund', this.#refunds + AHEAD), ...some('reward', this.#relays + AHEAD_RELAYS + depth)]
         .map(({ pocket, i, tag }) => ({ tag, address: this.#keys.address(pocket, i).address })),
