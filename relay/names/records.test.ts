@@ -78,6 +78,22 @@ test('a month of profiles waits for its days, and a newer version takes the plac
   expect(shown(claim)).toEqual([])
 })
 
+test('a disk that fails for a moment loses no profile that had its day just then', async () => {
+  const claim = await chain.take(START + 30, '@annabel')
+  const slot = now + 100 - T0
+  await records.bring(recordOf(claim, 1, slot), { kind: 4, a: slot, b: 0 })
+  now += 100
+  const { commit } = store
+  for (const working of [0, 1]) {
+    let left = working
+    store.commit = (changes) => (left-- > 0 ? commit.call(store, changes) : Promise.reject(new Error('no space left')))
+    await expect(records.tick()).rejects.toThrow('no space')
+  }
+  store.commit = commit
+  await records.tick()
+  expect(shown(claim)).toEqual([[1, slot]])
+})
+
 test('only those who may write under a name do, not before its time, and not without end', async () => {
   const claim = await chain.take(START + 30, '@annabel')
   const slot = now - T0

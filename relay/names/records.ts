@@ -84,9 +84,20 @@ export class Records {
 
   /** Every few seconds: what has its day is published. */
   async tick(): Promise<void> {
-    const { store, now } = this.house
+    const { now } = this.house
     if (now() < this.#next) return
     this.#next = Infinity
+    try {
+      await this.#publish()
+    } catch (error) {
+      // The disk fails just now: whatever has its time is still there.
+      this.#next = now()
+      throw error
+    }
+  }
+
+  async #publish(): Promise<void> {
+    const { store, now } = this.house
     const due: { at: Uint8Array; key: Uint8Array }[] = []
     search: for await (const some of store.between(recordKey('a'), recordKey('b'), 2 ** 16)) {
       for (const [bytes] of some) {
@@ -101,9 +112,10 @@ export class Records {
     }
     for (const { at, key } of due) {
       const bytes = store.get(recordKey('d', key))
-      await store.commit([{ key: at }, { key: recordKey('d', key) }])
       const placed = bytes && this.#place(bytes)
+      // It stops waiting only once it is shown: the power may go in between.
       if (placed) await this.#keep(placed, bytes)
+      await store.commit([{ key: at }, { key: recordKey('d', key) }])
     }
   }
 
