@@ -312,6 +312,8 @@ export class Agreement implements Order {
     this.#said.clear()
     this.#asks.clear()
     if (slot < this.#slot) this.#endWaits()
+    // The clock was set ahead, or the machine slept: nobody listened meanwhile.
+    else if (slot > this.#slot + LISTEN_S) this.#began = around.now()
     this.#slot = slot
     this.#forgetOld(slot)
     if (this.#mode === 'listens') this.#judge()
