@@ -46,3 +46,14 @@ test('a store that the browser cannot open any more takes nobody the client, as 
   const answers = await Promise.all([answerPage(() => {}), answerFile(new Request('https://a.example/assets/new.js'), () => {})])
   expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(['/', '/assets/new.js'])
 })
+
+test('a new release brings all words of the language that was kept, also those that the last one had elsewhere', async () => {
+  kept.set('/assets/words-uk-1.json', new Response('{}'))
+  const files = ['new.js', 'words-uk-2.json', 'words-uk_more-2.json', 'words-de-2.json']
+  const release = `{"integrity":{${files.map((name) => `"/assets/${name}":"sha384-${name}"`).join()}}}`
+  vi.stubGlobal('fetch', async (path: string) => new Response(path === '/' ? release : 'new'))
+  const lasting: Promise<unknown>[] = []
+  await answerPage((work) => lasting.push(work))
+  await Promise.all(lasting)
+  expect(files.filter((name) => kept.has(`/assets/${name}`))).toEqual(files.slice(0, 3))
+})

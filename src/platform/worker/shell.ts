@@ -28,9 +28,9 @@ const wordsOf = (code: string): string[] => [`words-${code}`, `words-${code}_mor
 
 async function extrasHere(shell: Cache): Promise<Set<string>> {
   const kept = (await shell.keys()).flatMap(({ url }) => extraOf(new URL(url).pathname) ?? [])
-  // Before the page has said which language it speaks, that is the browser's.
-  const speaks = kept.some((name) => name.startsWith('words-'))
-  return new Set([...kept, ...(speaks ? [] : [navigator.language.split('-')[0]!.toLowerCase(), 'ru'].flatMap(wordsOf))])
+  const spoken = kept.flatMap((name) => /^words-([a-z]+)/.exec(name)?.[1] ?? [])
+  // Before the page has said which language it speaks, that is the browser's. A release may part its words in another way than the last.
+  return new Set([...kept, ...(spoken.length ? spoken : [navigator.language.split('-')[0]!.toLowerCase(), 'ru']).flatMap(wordsOf)])
 }
 
 /** For the copy that opens without a network: under the digest that this very copy names. */
