@@ -304,6 +304,23 @@ describe('the passwords', () => {
     expect(before.vaultKey).toEqual(secret)
   })
 
+  it('that a disk refuses take along no alert that was made anew meanwhile', async () => {
+    await setDevicePassword('Older-Pass1')
+    storeSos({ alert: '08ff', addr: 'somebody' })
+    const { file } = tickets
+    const { vaultKey } = keys
+    tickets.file = {
+      ...file,
+      async write() {
+        if (keys.vaultKey !== vaultKey) storeSos({ alert: '08aa', addr: 'somebody' })
+        return { ok: false, code: 'io' }
+      },
+    }
+    expect(await setDevicePassword('Newer-Pass1')).toBe(false)
+    tickets.file = file
+    expect(loadSos()).toMatchObject({ addr: 'somebody' })
+  })
+
   it('leave an old record under its own password when the disk refuses, though its stronger key was still to be put in force', async () => {
     const salt = new Uint8Array(16).fill(7)
     const blob = hex(seal_local(argon2_derive('Old-Pass12', salt), enc(stateToInner())))

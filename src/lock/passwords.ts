@@ -13,7 +13,7 @@ import {
 import { setPanicPassword } from './panic.ts'
 import { ports } from './ports.ts'
 import { lockBusy } from './relock.ts'
-import { loadSos } from './sos/record.ts'
+import { loadSos, sosReseal } from './sos/record.ts'
 
 /**
  * True once the account opens with the new password. `emergency` is set with it, in the same record. False, after a notice:
@@ -49,6 +49,8 @@ export async function setDevicePassword(password: string, emergency?: string): P
   try {
     if (!landed) {
       Object.assign(keys, before)
+      // An alert that was made anew meanwhile is sealed with the key that dies here.
+      sosReseal(sos, 'after a change that came to nothing')
       // Whoever then leaves it out must not have one that they know nothing of.
       noEmergency?.()
       forgetBaseline()
