@@ -113,6 +113,18 @@ describe('a long chat', () => {
     expect(texts(c.messages.slice(0, 5))).toEqual(['m0', 'm2', 'm3', 'm4', 'm41'])
   })
 
+  it('of one busy day is read back in its order, though own texts went to the archive later than the answers', async () => {
+    const morning = now() - 10 * 3_600_000
+    chat(500, (i) => ({ ts: morning + i, ...(i % 2 && { who: 'me', st: 2 }) }))
+    await archiveSweep()
+    expect(texts(c.messages.slice(0, 2))).toEqual(['m1', 'm3'])
+    vi.useFakeTimers({ toFake: ['Date'], now: now() + 2 * DAY })
+    await archiveSweep()
+    vi.useRealTimers()
+    while (await loadOlder('p'));
+    expect(texts(c._older)).toEqual(Array.from({ length: 380 }, (_, i) => `m${i}`))
+  })
+
   it('shows no page twice for two quick presses, and none of a chat that was cleared meanwhile', async () => {
     chat(450)
     await archiveOverflow(c, 'p', 400)

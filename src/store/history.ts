@@ -216,7 +216,7 @@ export async function loadOlder(k: PeerKey): Promise<boolean> {
     }
     c._archCursor = low
   }
-  page.sort((a, b) => (a.ts || 0) - (b.ts || 0))
-  c._older = [...page, ...(c._older ?? [])]
+  // What had to stay live for longer went to the archive behind what was said after it.
+  c._older = [...page, ...(c._older ?? [])].sort((a, b) => (a.ts || 0) - (b.ts || 0))
   return true
 }

@@ -6,7 +6,7 @@ export { addMessage, ensureContact } from './messages.ts'
 export { armSweep, dissolving, startLifetime, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full
-export { archForget, archForgetMessage, archiveSweep, capMessages, loadOlder, REQ_AGE, wentToArchive } from './history.ts'
+export { archForget, archForgetMessage, archiveSweep, capMessages, LIVE_N, loadOlder, REQ_AGE, wentToArchive } from './history.ts'
 export { archChange, archFind, archRead } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 

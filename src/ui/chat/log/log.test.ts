@@ -30,6 +30,12 @@ test('the newest messages are shown, and the way to the older ones only where th
   expect(shown(rowsOf({ messages, _archCursor: 7 }, 9))).toBe('earlier 0 day m0 m1 m2 m3')
 })
 
+test('answers that come back from the archive stand between the texts that waited for their reader', () => {
+  const [hello, soon, ...rest] = [1, 3, ...Array.from({ length: 120 }, () => 9)].map((hour) => line(day(1, hour)))
+  const _older = [line(day(1, 2)), line(day(1, 4))]
+  expect(shown(rowsOf({ messages: [hello!, soon!, ...rest], _older }, 200))).toMatch(/^day m0 m122 m1 m123 m2 m3 /)
+})
+
 const person = { sync: true } as Contact
 const mine = (more: Partial<Message>): Message => ({ who: 'me', ts: 1, id: 'a', sctr: 3, ...more })
 test.each([

@@ -16,7 +16,7 @@ import { bubbleFacts, messageNode } from './bubble.view.ts'
 import { failure } from './failed.view.ts'
 import { follows, goTo, hold, settle } from './place.view.ts'
 import { hasFailed } from './retry.ts'
-import { historyOf, loadedMessages, messageIn, rowsOf, type Row } from './rows.ts'
+import { historyOf, loadedMessages, messageIn, rowsOf, wholeLength, type Row } from './rows.ts'
 
 interface Painted {
   node: HTMLElement
@@ -242,7 +242,7 @@ export async function showEarlier(key: ConversationKey): Promise<void> {
   const before = conversation(key)
   if (!before) return
   view.renderLimit = Math.max(view.renderLimit, RENDER_WINDOW)
-  if (loadedMessages(historyOf(before)).length <= view.renderLimit) await loadOlder(key)
+  if (wholeLength(historyOf(before)) <= view.renderLimit) await loadOlder(key)
   const chat = conversation(key)
   if (!chat || shown?.key !== key) return
   const { first } = shown

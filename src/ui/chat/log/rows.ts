@@ -1,7 +1,7 @@
 /** What the log shows of a conversation, from top to bottom. */
 import type { Conversation } from '../../../chats/index.ts'
 import type { Contact, Message } from '../../../state/types.ts'
-import { dayKey } from '../../../store/index.ts'
+import { dayKey, LIVE_N } from '../../../store/index.ts'
 
 export type Row =
   /** The way to older messages; `n` of them are loaded already, 0 when only the archive has more. */
@@ -19,7 +19,23 @@ export type Row =
 type History = Pick<Conversation, 'messages'> & Pick<Contact, '_older' | '_archCursor'>
 export const historyOf = (chat: Conversation): History => chat.contact ?? chat
 
-export const loadedMessages = (c: History): readonly Message[] => (c._older?.length ? [...c._older, ...c.messages] : c.messages)
+/**
+ * From the oldest to the newest. Own ones that wait for a word of their reader stay live while all around them goes to the archive:
+ * back from there it stands around them again. The newest never part.
+ */
+export function loadedMessages({ _older, messages }: History): readonly Message[] {
+  if (!_older?.length) return messages
+  const all: Message[] = []
+  let next = 0
+  for (const m of _older) {
+    while (next < messages.length - LIVE_N && messages[next]!.ts < m.ts) all.push(messages[next++]!)
+    all.push(m)
+  }
+  return [...all, ...messages.slice(next)]
+}
+
+/** So many of the newest have nothing missing between them. */
+export const wholeLength = ({ _older, messages }: History): number => Math.min(messages.length, LIVE_N) + (_older?.length ?? 0)
 
 /** By local id, or by the id a message shares with its copy at the other side: a quote names either. */
 export function messageIn(chat: Conversation, id: string): Message | undefined {
