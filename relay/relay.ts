@@ -153,7 +153,8 @@ async function serve(
     room = Math.min(limits.storedBytes, held() + bavail * bsize - LEAVE_FREE)
     wasFull = false
   }
-  const watches: Watches = new Watches(keys.publicKey, (box) => links.seek('mail', box))
+  // As for anybody who polls: other relays shall not see which boxes a phone listens to.
+  const watches: Watches = new Watches(keys.publicKey, (box) => links.seek('mail', box, { pays: () => true }))
   const ground = {
     relayKey: keys.publicKey, limits, clock, chance: () => word() / 2 ** 32, seed: word(), accounts, mail, feeds, names: underNames, chunks,
     wake: wakeBy(options.wake, clock, journal), ring: (envelope: Uint8Array) => watches.ring(envelope),

@@ -426,6 +426,44 @@ test('letters that a queue has no room for wait until its owner has made some, a
   await until(fetch, (count) => count === 7)
 }, 30_000)
 
+test('a relay lets go of first texts for their owner, who reads elsewhere, and for nobody else who names the queue', async () => {
+  const relays = await Promise.all(Array.from({ length: 5 }, () => start({ limits: { envelopesPerQueue: 8 } })))
+  await link(...relays)
+  const far = relays[4]!
+  const homes = homesFor(far, relays)
+  const elsewhere = (): { queue: TestQueue; home: Relay } => {
+    const queue = new TestQueue(new Uint8Array(32))
+    const { others, isOwn } = homes.of(queue.id)
+    return isOwn ? elsewhere() : { queue, home: relays.find(({ line }) => hex(keyOf(line)) === hex(others[0]!))! }
+  }
+  const at = (queue: TestQueue, relay: Relay) => {
+    Object.assign(queue, { relayKey: keyOf(relay.line) })
+    return queue
+  }
+  const { queue, home } = elsewhere()
+  const [writer, stranger] = [await call(home), await call(far)]
+  await writer.ask(at(queue, home).register())
+  const first = randomBytes(200)
+  expect(await writer.ask(queue.deposit(first))).toEqual(OK)
+  await stranger.mail({ kind: 'Fetch', entries: writeFetchEntry({ id: queue.id, key: randomBytes(32), signature: randomBytes(64) }), padTo: 2043 })
+  await sleep(1500)
+  for (let n = 1; n < 8; n++) expect(await writer.ask(queue.deposit(randomBytes(200)))).toEqual(OK)
+  expect(await writer.ask(queue.deposit(randomBytes(200)))).toMatchObject({ kind: 'Error' })
+  const held = async () => {
+    const answer = await writer.ask(queue.fetch())
+    return answer.kind === 'Envelopes' ? answer.envelopes.map((one) => one.slice()) : []
+  }
+  expect(await held()).toContainEqual(gConcat(queue.id, first))
+
+  const { queue: other, home: there } = elsewhere()
+  const friend = await call(there)
+  await friend.ask(at(other, there).register())
+  for (let n = 0; n < 12; n++) {
+    await until(() => friend.ask(other.deposit(randomBytes(200))), ({ kind }) => kind === 'Ok')
+    await until(() => stranger.ask(at(other, far).fetch()), (answer) => answer.kind === 'Envelopes' && answer.envelopes.length > 0)
+  }
+}, 30_000)
+
 test('a relay without room for files still gets texts, over the same line', async () => {
   const [one, full] = [await start(), await start({ limits: { storedFileBytes: 0 } })]
   const opened = vi.spyOn(Line, 'open')

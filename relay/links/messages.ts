@@ -39,8 +39,8 @@ const message = variants({
   Want: [4, { outbox: u8, what: u8, references: list(record({ box: id, id }), MAX_WANTED) }],
   /** Never answered: there are news. */
   Knock: [5, {}],
-  /** Somebody reads these boxes at the caller's. */
-  Follow: [6, { outbox: u8, boxes: list(id, MAX_FOLLOWED) }],
+  /** Somebody reads these boxes at the caller's. `isOwner`: whoever it is has shown their keys. */
+  Follow: [6, { outbox: u8, boxes: list(id, MAX_FOLLOWED), isOwner: added(flag) }],
   /** The base of an account, for somebody who wants to write to it now. */
   Find: [7, { account: key }],
   /** Whether a token opens a delivery queue without work. */

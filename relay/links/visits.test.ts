@@ -21,7 +21,7 @@ test('a relay that lost its disk too often for now gets everything later, althou
     const [own, other] = [keysFrom(randomBytes(32)), keysFrom(randomBytes(32))]
     const link = { name: 'ab'.repeat(8), key: other.publicKey, isUp: true } as Link
     const filled: string[] = []
-    const outbox = (name: string) => ({ followers: { forget: () => {} }, fill: async () => void filled.push(name) })
+    const outbox = (name: string) => ({ followers: { forget: () => {} }, owners: { forget: () => {} }, fill: async () => void filled.push(name) })
     let asked = 0
     const visits = new Visits({
       setting: { accounts: store, mail: store, feeds: store, names: store }, keys: own, journal: { count: () => {}, trouble: () => {} }, goods: {}, linkTo: () => link,
