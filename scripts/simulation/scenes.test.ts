@@ -345,7 +345,7 @@ test('a film sent right after a chat was cleared for both is not cleared with it
   void anna.client!.attach(bert.key, 'film', content(1000))
   await until(() => kinds(bert).length === 1)
   await world.pass(MINUTE)
-  expect([kinds(bert).length, read(bert)]).toEqual([1, ['']])
+  expect([kinds(bert).length, read(bert)]).toEqual([1, ['film']])
 })
 
 test('after a night that ended in a new session, both can still take back what stood before, and see it read', async () => {
