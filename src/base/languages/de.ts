@@ -140,6 +140,7 @@ export const de: Words = {
   'read.fileFail': 'die Datei ließ sich nicht lesen',
   'bk.impGreets': 'Nachrichten deiner Kontakte brauchen vielleicht bis zu einer halben Stunde. Schreibe zuerst, dann kommen sie sofort.',
   'bk.impInterrupted': 'Der Import dieses Kontos brach ab: Ältere Nachrichten und Dateien fehlen. Importiere dieselbe Datei noch einmal, bevor du etwas schreibst: Sie ersetzt, was hier ist.',
+  'imp.notBack': 'Das Gerät ist voll, und dein bisheriges Konto kann noch verloren gehen. Lass dieses Fenster offen, schaffe Platz und drücke OK.',
   'imp.notKept': 'Das Gerät ist voll, und das gerade angekommene Konto kann noch verloren gehen. Lass dieses Fenster offen, schaffe Platz und drücke OK.',
   'bk.impPartial': 'Konto und Einstellungen sind wiederhergestellt. Ältere Nachrichten und Dateien: {got} von {want} Teilen.',
   'bk.impCut': 'Die Datei ist abgeschnitten: Sie müsste {want} haben und hat {has}.',

@@ -139,6 +139,7 @@ export const eo: Words = {
   'read.fileFail': 'ne eblis legi la dosieron',
   'bk.impGreets': 'Mesaĝoj de viaj kontaktoj povas malfrui ĝis duonhoro. Skribu unua, kaj ili venos tuj.',
   'bk.impInterrupted': 'La importo de ĉi tiu konto estis interrompita: mankas pli malnovaj mesaĝoj kaj dosieroj. Importu la saman dosieron denove, antaŭ ol vi ion skribos: ĝi anstataŭas tion, kio estas ĉi tie.',
+  'imp.notBack': 'La aparato estas plena, kaj via ĝisnuna konto ankoraŭ povas perdiĝi. Lasu ĉi tiun fenestron malfermita, liberigu lokon kaj premu “Bone”.',
   'imp.notKept': 'La aparato estas plena, kaj la ĵus veninta konto ankoraŭ povas perdiĝi. Lasu ĉi tiun fenestron malfermita, liberigu lokon kaj premu “Bone”.',
   'bk.impPartial': 'La konto kaj ĝiaj agordoj estas restarigitaj. Pli malnovaj mesaĝoj kaj dosieroj: {got} el {want} pecoj.',
   'bk.impCut': 'La dosiero estas tranĉita: atenditaj {want}, la dosiero havas {has}.',

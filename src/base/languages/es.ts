@@ -140,6 +140,7 @@ export const es: Words = {
   'read.fileFail': 'no se pudo leer el archivo',
   'bk.impGreets': 'Los mensajes de tus contactos pueden tardar hasta media hora. Escribe tú primero y llegarán enseguida.',
   'bk.impInterrupted': 'La importación de esta cuenta se interrumpió: faltan mensajes antiguos y archivos. Importa el mismo archivo otra vez antes de escribir nada: sustituye lo que hay aquí.',
+  'imp.notBack': 'El dispositivo está lleno y la cuenta que tenías hasta ahora aún puede perderse. No cierres esta ventana: libera espacio y pulsa OK.',
   'imp.notKept': 'El dispositivo está lleno y la cuenta que acaba de llegar aún puede perderse. No cierres esta ventana: libera espacio y pulsa OK.',
   'bk.impPartial': 'La cuenta y sus ajustes están restaurados. Mensajes antiguos y archivos: {got} de {want} partes.',
   'bk.impCut': 'El archivo está cortado: debería tener {want} y tiene {has}.',

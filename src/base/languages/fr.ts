@@ -140,6 +140,7 @@ export const fr: Words = {
   'read.fileFail': 'impossible de lire le fichier',
   'bk.impGreets': 'Les messages de vos contacts peuvent mettre jusqu’à une demi-heure à arriver. Écrivez en premier et ils arriveront aussitôt.',
   'bk.impInterrupted': 'L’importation de ce compte a été interrompue : il manque d’anciens messages et des fichiers. Réimportez le même fichier avant d’écrire quoi que ce soit : il remplace ce qui est ici.',
+  'imp.notBack': 'L’appareil est plein et le compte que vous aviez jusqu’ici peut encore être perdu. Gardez cette fenêtre ouverte, libérez de l’espace et appuyez sur OK.',
   'imp.notKept': 'L’appareil est plein et le compte qui vient d’arriver peut encore être perdu. Gardez cette fenêtre ouverte, libérez de l’espace et appuyez sur OK.',
   'bk.impPartial': 'Le compte et ses réglages sont restaurés. Anciens messages et fichiers : {got} sur {want} parties.',
   'bk.impCut': 'Le fichier est tronqué : il devrait faire {want}, il fait {has}.',

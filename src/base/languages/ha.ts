@@ -139,6 +139,7 @@ export const ha: Words = {
   'read.fileFail': 'an kasa karanta fayil ɗin',
   'bk.impGreets': 'Saƙonni daga abokanka na iya ɗaukar har rabin awa kafin su iso. Fara rubutu kai, za su iso nan take.',
   'bk.impInterrupted': 'An katse shigar da wannan asusu: tsofaffin saƙonni da fayiloli ba su nan. Sake shigar da fayil ɗin kafin ka rubuta komai: zai maye gurbin abin da ke nan.',
+  'imp.notBack': 'Na’urar ta cika, kuma asusunka na da yana iya ɓacewa. Bar wannan taga a buɗe, samar da wuri, sannan ka danna To.',
   'imp.notKept': 'Na’urar ta cika, kuma asusun da ya shigo yanzu yana iya ɓacewa. Bar wannan taga a buɗe, samar da wuri, sannan ka danna To.',
   'bk.impPartial': 'An dawo da asusun da saitunansa. Tsofaffin saƙonni da fayiloli: guda {got} cikin {want}.',
   'bk.impCut': 'An gutsure fayil ɗin: ana tsammanin {want}, fayil ɗin yana da {has}.',

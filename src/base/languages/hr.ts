@@ -140,6 +140,7 @@ export const hr: Words = {
   'read.fileFail': 'datoteka se ne može pročitati',
   'bk.impGreets': 'Poruke vaših kontakata mogu putovati i do pola sata. Pišite prvi i stići će odmah.',
   'bk.impInterrupted': 'Uvoz računa je prekinut: nedostaju starije poruke i datoteke. Uvezite istu datoteku još jednom prije nego što išta napišete: ona zamjenjuje ono što je ovdje.',
+  'imp.notBack': 'Na uređaju nema mjesta i račun koji ste dosad imali još se može izgubiti. Ne zatvarajte ovaj prozor: oslobodite prostor i pritisnite OK.',
   'imp.notKept': 'Na uređaju nema mjesta i račun koji je upravo stigao još se može izgubiti. Ne zatvarajte ovaj prozor: oslobodite prostor i pritisnite OK.',
   'bk.impPartial': 'Račun i postavke su vraćeni. Starije poruke i datoteke: {got} od {want} dijelova.',
   'bk.impCut': 'Datoteka je odrezana: treba imati {want}, a ima {has}.',

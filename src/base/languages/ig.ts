@@ -139,6 +139,7 @@ export const ig: Words = {
   'read.fileFail': 'enweghị ike ịgụ faịlụ ahụ',
   'bk.impGreets': 'Ozi sitere n’aka ndị enyi gị nwere ike iwe ruo ọkara awa tupu ha abịarute. Buru ụzọ dee, ha ga-abịa ozugbo.',
   'bk.impInterrupted': 'Mbubata akaụntụ a kwụsịrị n’ụzọ: ozi na faịlụ ochie adịghị. Bubata otu faịlụ ahụ ọzọ tupu i dee ihe ọ bụla: ọ na-anọchi ihe dị ebe a.',
+  'imp.notBack': 'Ngwaọrụ ejula, akaụntụ i nwere na mbụ nwekwara ike ifu. Hapụ windo a ka o meghe, mepee ohere, ma pịa Ọ dị mma.',
   'imp.notKept': 'Ngwaọrụ ejula, akaụntụ batara ugbu a nwekwara ike ifu. Hapụ windo a ka o meghe, mepee ohere, ma pịa Ọ dị mma.',
   'bk.impPartial': 'E weghachiri akaụntụ na ntọala ya. Ozi na faịlụ ochie: {got} n’ime {want}.',
   'bk.impCut': 'E bepụrụ faịlụ ahụ: a tụrụ anya {want}, faịlụ nwere {has}.',

@@ -140,6 +140,7 @@ export const it: Words = {
   'read.fileFail': 'impossibile leggere il file',
   'bk.impGreets': 'I messaggi dei tuoi contatti possono metterci fino a mezz’ora. Scrivi per primo e arriveranno subito.',
   'bk.impInterrupted': 'L’importazione di questo account si è interrotta: mancano messaggi meno recenti e file. Importa di nuovo lo stesso file prima di scrivere qualcosa: sostituisce ciò che c’è qui.',
+  'imp.notBack': 'Il dispositivo è pieno e l’account che avevi finora può ancora andare perso. Non chiudere questa finestra: libera spazio e premi OK.',
   'imp.notKept': 'Il dispositivo è pieno e l’account appena arrivato può ancora andare perso. Non chiudere questa finestra: libera spazio e premi OK.',
   'bk.impPartial': 'Account e impostazioni ripristinati. Messaggi meno recenti e file: {got} di {want} parti.',
   'bk.impCut': 'Il file è troncato: dovrebbe avere {want}, ne ha {has}.',

@@ -140,6 +140,7 @@ export const me: Words = {
   'read.fileFail': 'fajl ne može da se pročita',
   'bk.impGreets': 'Poruke vaših kontakata mogu da putuju i do pola sata. Pišite prvi i stići će odmah.',
   'bk.impInterrupted': 'Uvoz naloga je prekinut: nedostaju starije poruke i fajlovi. Uvezite isti fajl još jednom prije nego što bilo šta napišete: on zamjenjuje ono što je ovdje.',
+  'imp.notBack': 'Na uređaju nema mjesta i nalog koji ste do sada imali još može da se izgubi. Ne zatvarajte ovaj prozor: oslobodite prostor i pritisnite OK.',
   'imp.notKept': 'Na uređaju nema mjesta i nalog koji je upravo stigao još može da se izgubi. Ne zatvarajte ovaj prozor: oslobodite prostor i pritisnite OK.',
   'bk.impPartial': 'Nalog i podešavanja su vraćeni. Starije poruke i fajlovi: {got} od {want} djelova.',
   'bk.impCut': 'Fajl je odsječen: treba da ima {want}, a ima {has}.',

@@ -139,6 +139,7 @@ export const om: Words = {
   'read.fileFail': 'faayilii dubbisuun hin danda’amne',
   'bk.impGreets': 'Ergaan hiriyoota keetii hamma walakkaa sa’aatii fudhachuu danda’a. Ati dursii barreessi, battalumatti dhufu.',
   'bk.impInterrupted': 'Galchuun herrega kanaa addaan citeera: ergaa fi faayiliin moofaan hin jiran. Waan tokko osoo hin barreessin faayilii sanuma irra deebi’ii galchi: bakka waan as jiruu bu’a.',
+  'imp.notBack': 'Meeshaan guuteera, herregni kee inni duraas ammallee baduu danda’a. Foddaa kana banaa dhiisi, iddoo bani, itti aansii Tole cuqaasi.',
   'imp.notKept': 'Meeshaan guuteera, herregni amma dhufes ammallee baduu danda’a. Foddaa kana banaa dhiisi, iddoo bani, itti aansii Tole cuqaasi.',
   'bk.impPartial': 'Herregaa fi qindaa’inni isaa deebi’aniiru. Ergaa fi faayilii moofaa: {want} keessaa {got}.',
   'bk.impCut': 'Faayiliin muramaadha: {want} eegamaa ture, faayiliin {has} qaba.',

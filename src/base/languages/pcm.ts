@@ -139,6 +139,7 @@ export const pcm: Words = {
   'read.fileFail': 'e no fit read di file',
   'bk.impGreets': 'Messages from your contacts fit take reach half hour before dem enter. Write first, and dem go come sharp sharp.',
   'bk.impInterrupted': 'Di import of dis account cut for road: old messages and files no dey. Import di same file again before you write anything: e go take di place of wetin dey here.',
+  'imp.notBack': 'Di device don full, and di account wey you get before fit still lost. Leave dis window open, free space, then press OK.',
   'imp.notKept': 'Di device don full, and di account wey just come fit still lost. Leave dis window open, free space, then press OK.',
   'bk.impPartial': 'Di account and im settings don come back. Old messages and files: {got} of {want} pieces.',
   'bk.impCut': 'Di file cut: we dey expect {want}, di file get {has}.',

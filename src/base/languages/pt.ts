@@ -140,6 +140,7 @@ export const pt: Words = {
   'read.fileFail': 'não foi possível ler o arquivo',
   'bk.impGreets': 'As mensagens dos seus contatos podem levar até meia hora para chegar. Escreva primeiro, e elas chegam na hora.',
   'bk.impInterrupted': 'A importação desta conta foi interrompida: faltam mensagens antigas e arquivos. Importe o mesmo arquivo de novo antes de escrever algo: ele substitui o que está aqui.',
+  'imp.notBack': 'O aparelho está cheio, e a conta que você tinha até agora ainda pode se perder. Não feche esta janela: libere espaço e toque em OK.',
   'imp.notKept': 'O aparelho está cheio, e a conta que acabou de chegar ainda pode se perder. Não feche esta janela: libere espaço e toque em OK.',
   'bk.impPartial': 'A conta e as configurações foram restauradas. Mensagens antigas e arquivos: {got} de {want} partes.',
   'bk.impCut': 'O arquivo está cortado: deveria ter {want}, mas tem {has}.',

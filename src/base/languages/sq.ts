@@ -139,6 +139,7 @@ export const sq: Words = {
   'read.fileFail': 'skedari nuk u lexua dot',
   'bk.impGreets': 'Mesazhet nga kontaktet mund të vonohen deri në gjysmë ore. Shkruaj ti i pari, dhe vijnë menjëherë.',
   'bk.impInterrupted': 'Importi i kësaj llogarie u ndërpre: mungojnë mesazhe dhe skedarë më të vjetër. Importo sërish të njëjtin skedar para se të shkruash diçka: ai zë vendin e asaj që është këtu.',
+  'imp.notBack': 'Pajisja është plot, dhe llogaria që kishe deri tani mund të humbasë ende. Mbaje hapur këtë dritare, liro hapësirë dhe shtyp OK.',
   'imp.notKept': 'Pajisja është plot, dhe llogaria që sapo erdhi mund të humbasë ende. Mbaje hapur këtë dritare, liro hapësirë dhe shtyp OK.',
   'bk.impPartial': 'Llogaria dhe cilësimet e saj u kthyen. Mesazhe dhe skedarë më të vjetër: {got} nga {want} pjesë.',
   'bk.impCut': 'Skedari është i cunguar: priteshin {want}, skedari ka {has}.',

@@ -140,6 +140,7 @@ export const sr: Words = {
   'read.fileFail': 'fajl ne može da se pročita',
   'bk.impGreets': 'Poruke vaših kontakata mogu da putuju i do pola sata. Pišite prvi i stići će odmah.',
   'bk.impInterrupted': 'Uvoz naloga je prekinut: nedostaju starije poruke i fajlovi. Uvezite isti fajl još jednom pre nego što bilo šta napišete: on zamenjuje ono što je ovde.',
+  'imp.notBack': 'Na uređaju nema mesta i nalog koji ste do sada imali još može da se izgubi. Ne zatvarajte ovaj prozor: oslobodite prostor i pritisnite OK.',
   'imp.notKept': 'Na uređaju nema mesta i nalog koji je upravo stigao još može da se izgubi. Ne zatvarajte ovaj prozor: oslobodite prostor i pritisnite OK.',
   'bk.impPartial': 'Nalog i podešavanja su vraćeni. Starije poruke i fajlovi: {got} od {want} delova.',
   'bk.impCut': 'Fajl je odsečen: treba da ima {want}, a ima {has}.',

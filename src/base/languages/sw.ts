@@ -139,6 +139,7 @@ export const sw: Words = {
   'read.fileFail': 'faili haikuweza kusomwa',
   'bk.impGreets': 'Ujumbe kutoka kwa waasiliani wako unaweza kuchelewa hadi nusu saa. Andika wewe kwanza, nao utafika mara moja.',
   'bk.impInterrupted': 'Kuleta akaunti hii kulikatizwa: ujumbe na faili za zamani hazipo. Leta faili ileile tena kabla hujaandika chochote: inachukua nafasi ya kilichopo hapa.',
+  'imp.notBack': 'Kifaa kimejaa, na akaunti uliyokuwa nayo hadi sasa bado inaweza kupotea. Acha dirisha hili wazi, ongeza nafasi, kisha ubonyeze Sawa.',
   'imp.notKept': 'Kifaa kimejaa, na akaunti iliyofika sasa hivi bado inaweza kupotea. Acha dirisha hili wazi, ongeza nafasi, kisha ubonyeze Sawa.',
   'bk.impPartial': 'Akaunti na mipangilio yake imerejeshwa. Ujumbe na faili za zamani: vipande {got} kati ya {want}.',
   'bk.impCut': 'Faili imekatwa: ilitarajiwa {want}, faili ina {has}.',

@@ -139,6 +139,7 @@ export const tr: Words = {
   'read.fileFail': 'dosya okunamadı',
   'bk.impGreets': 'Kişilerinizden gelen mesajlar yarım saate kadar gecikebilir. Önce siz yazın, hemen gelirler.',
   'bk.impInterrupted': 'Bu hesabın içe aktarılması yarıda kaldı: eski mesajlar ve dosyalar eksik. Bir şey yazmadan önce aynı dosyayı yeniden içe aktarın: buradakinin yerini alır.',
+  'imp.notBack': 'Cihaz dolu; şimdiye kadarki hesabınız hâlâ kaybolabilir. Bu pencereyi açık tutun, yer açın ve Tamam’a basın.',
   'imp.notKept': 'Cihaz dolu; az önce gelen hesap hâlâ kaybolabilir. Bu pencereyi açık tutun, yer açın ve Tamam’a basın.',
   'bk.impPartial': 'Hesap ve ayarları geri yüklendi. Eski mesajlar ve dosyalar: {want} parçadan {got} tanesi.',
   'bk.impCut': 'Dosya kesik: {want} bekleniyordu, dosyada {has} var.',

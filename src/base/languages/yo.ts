@@ -139,6 +139,7 @@ export const yo: Words = {
   'read.fileFail': 'a kò lè ka fáìlì náà',
   'bk.impGreets': 'Ìfiránṣẹ́ láti ọ̀dọ̀ àwọn ọ̀rẹ́ rẹ lè gba tó ààbọ̀ wákàtí kí ó tó dé. Kọ́kọ́ kọ̀wé, wọn á dé lójú ẹsẹ̀.',
   'bk.impInterrupted': 'Gbígbé àkáǹtì yìí wọlé já lójú ọ̀nà: ìfiránṣẹ́ àti fáìlì àtijọ́ kò sí. Tún gbé fáìlì kan náà wọlé kí o tó kọ ohunkóhun: yóò rọ́pò ohun tó wà níbí.',
+  'imp.notBack': 'Ẹ̀rọ ti kún, àkáǹtì tí o ní tẹ́lẹ̀ sì ṣì lè sọnù. Fi fèrèsé yìí sílẹ̀ ní ṣíṣí, pèsè àyè, kí o sì tẹ Ó dáa.',
   'imp.notKept': 'Ẹ̀rọ ti kún, àkáǹtì tó ṣẹ̀ṣẹ̀ dé sì ṣì lè sọnù. Fi fèrèsé yìí sílẹ̀ ní ṣíṣí, pèsè àyè, kí o sì tẹ Ó dáa.',
   'bk.impPartial': 'Àkáǹtì àti ààtò rẹ̀ ti padà. Ìfiránṣẹ́ àti fáìlì àtijọ́: {got} nínú {want}.',
   'bk.impCut': 'Fáìlì náà gé: a ń retí {want}, {has} ló ní.',

@@ -119,8 +119,8 @@ export const backup: TextTable = {
     en: 'The import of this account was cut off: older messages and files are missing. Import the same file again before you write anything: it replaces what is here.',
   },
   'imp.notBack': {
-    ru: 'Пришедший аккаунт не поместился, и для вашего прежнего на устройстве тоже нет места. Не закрывайте это окно: освободите место и нажмите «ОК».',
-    en: 'The account that came did not fit, and the device has no room to put yours back. Keep this window open, free up space, and press OK.',
+    ru: 'На устройстве нет места, и ваш прежний аккаунт ещё может пропасть. Не закрывайте это окно: освободите место и нажмите «ОК».',
+    en: 'The device is full, and the account that you had until now may still be lost. Keep this window open, free up space, and press OK.',
   },
   'imp.notKept': {
     ru: 'На устройстве нет места, и пришедший аккаунт ещё может пропасть. Не закрывайте это окно: освободите место и нажмите «ОК».',
