@@ -202,6 +202,7 @@ describe('the automatic lock', () => {
 describe('the passwords', () => {
   it.each([
     ['a forgotten capital', 'Klyuch-Ot-Dachi-7', 'klyuch-ot-Dachi-7', true],
+    ['a keyboard without accents', 'Été-à-Noël-7', 'Ete-a-Noel-7', true],
     ['two slips', 'Klyuch-Ot-Dachi-7', 'Klyuch-Od-Dachi-', true],
     ['one password more than the other', 'Klyuch-Ot-Dachi-7', 'Klyuch-Ot-Dachi-749', true],
     ['three slips', 'Klyuch-Ot-Dachi-7', 'Klyuch-Ot-Dacha-26', false],

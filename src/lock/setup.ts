@@ -20,11 +20,12 @@ export interface Typed {
   suP2: string
 }
 
-/** Two slips of a finger, or a forgotten capital, must never lead from one password to the other. */
+/** Two slips of a finger, a forgotten capital, or a keyboard without accents must never lead from one password to the other. */
 const LEAST_CHANGES = 3
+const bare = (password: string): string => password.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
 
 export function areAlike(one: string, other: string): boolean {
-  const [a, b] = [one.toLowerCase(), other.toLowerCase()]
+  const [a, b] = [bare(one), bare(other)]
   // How many letters must be put in, left out or replaced: row by row, from each beginning of `a` to each beginning of `b`.
   let row = Array.from({ length: b.length + 1 }, (_, at) => at)
   for (let i = 1; i <= a.length; i++) {
