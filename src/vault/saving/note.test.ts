@@ -44,3 +44,11 @@ test('what is said while a password is being set is there, whichever record the 
   jot('text', 'after', {})
   expect([start(old), device.get('zelna_note')!.includes(' ')]).toEqual([[], false])
 })
+
+test('what is said while the record under a new password lands opens with the old one no longer', () => {
+  start(old)
+  keys.vaultKey = next
+  jot('text', 'meanwhile', {})
+  noteLanded(0, next.slice())
+  expect([start(old), start(next)]).toEqual([[], ['meanwhile']])
+})

@@ -68,10 +68,12 @@ function write(): void {
 
 /** A record that holds the first `noted` lines is on the disk, sealed with `key`, a copy that is given away here. */
 export function noteLanded(noted: number, key: Uint8Array): void {
+  const isOtherKey = !!recordKey && !bytesEq(recordKey, key)
   forgetNoteKey()
   recordKey = key
   const left = lines.filter(({ n }) => n > noted)
-  if (left.length === lines.length) return
+  // What is left must not wait for the next record either: the old password would open it until then.
+  if (left.length === lines.length && !isOtherKey) return
   lines = left
   write()
 }
