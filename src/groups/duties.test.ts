@@ -52,6 +52,17 @@ test('relays that refuse to tell the way to a member are asked once in a pass, a
   expect(relays.asked).toBe(2)
 })
 
+test('after an absence a member whose session was given up is not called anew before their answers have been read', async () => {
+  const sx = { r: 'i', ok: false, t0: Date.now() - 20 * 86_400_000 } as const
+  Object.assign(state.contacts[bert.key]!, { dh: new Uint8Array(32), sx })
+  state.sessions[bert.key] = new Uint8Array(1)
+  const before = relays.asked
+  oweChain(g, [bert.key])
+  await flushGroups()
+  await sleep(20)
+  expect(relays.asked).toBe(before)
+})
+
 test('a text counts as being sent until relays have a first copy of it', async () => {
   Object.assign(state.contacts[bert.key]!, { dh: new Uint8Array(32) })
   state.sessions[bert.key] = new Uint8Array(1)

@@ -9,8 +9,8 @@ import { markDirty } from '../base/screens.ts'
 import { isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { anyReady } from '../net/index.ts'
 import {
-  established, firstContactBundle, flushAllFrames, handingOver, holdFull, maySeal, queueGroupInit, sealBatch, sealWhenFree, startSession,
-  wirePlain, type FrameTags,
+  established, firstContactBundle, flushAllFrames, handingOver, holdFull, isCaughtUp, maySeal, queueGroupInit, sealBatch, sealWhenFree,
+  startSession, wirePlain, type FrameTags,
 } from '../messaging/index.ts'
 import { pfObj } from '../state/ledgers.ts'
 import { conversationGone, recordReplaced } from '../state/news.ts'
@@ -109,6 +109,8 @@ async function start(k: PeerKey): Promise<void> {
   const c = state.contacts[k]
   if (!c || starting.has(k) || starting.size >= STARTS_AT_ONCE || state.pendingFirst[k] || !anyReady('anonCh')) return
   if (!c.cardBundle && !anyReady('idCh')) return
+  // One that was given up: after an absence their answers on it may still be at the relays.
+  if (state.sessions[k] && !isCaughtUp()) return
   starting.add(k)
   let isRefused = false
   try {
