@@ -124,7 +124,8 @@ export class Connection {
     if (!id) return this.refuse('request without an id')
 
     const turn = plaintext[ID_SIZE] === CALL_FRAME || this.client.isRelay ? undefined : this.client.turn()
-    return turn ? turn.then(() => this.serveNow(channel, id, plaintext)) : this.serveNow(channel, id, plaintext)
+    // Whoever left meanwhile gets nothing any more that would go when he leaves.
+    return turn ? turn.then(() => (this.isOver ? undefined : this.serveNow(channel, id, plaintext))) : this.serveNow(channel, id, plaintext)
   }
 
   private serveNow(channel: NoiseChannel, id: number, plaintext: Uint8Array): void | Promise<void> {

@@ -4,9 +4,10 @@ import { join } from 'node:path'
 import { ClassicLevel } from 'classic-level'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { gConcat } from '../src/base/bytes.ts'
+import { sleep } from '../src/base/time.ts'
 import { randomBytes, sha256 } from '../src/core/index.ts'
-import { encodeBundle, signedPart, workAsked, writeEnvV2, type Request, type Response } from '../src/wire/index.ts'
-import { Caller, keyOf, TestAccount, TestFirstBox, TestMailbox, TestQueue } from './caller.ts'
+import { encodeBundle, REFUSAL, signedPart, workAsked, writeEnvV2, type Request, type Response } from '../src/wire/index.ts'
+import { Caller, keyOf, TestAccount, TestCall, TestFirstBox, TestMailbox, TestQueue } from './caller.ts'
 import { startRelay, type Relay, type RelayOptions } from './index.ts'
 
 const DAY = 86_400_000
@@ -498,4 +499,18 @@ test('answers too many requests with a word, and a call frame with nothing', asy
   caller.send(500, { kind: 'CallFrame', sequence: 1, frame: text(100) })
   caller.send(501, Uint8Array.of(19, 255, 255))
   expect(await caller.ask({ kind: 'Hello', anonymous: true })).toEqual(OK)
+})
+
+test('whoever leaves while he waits for his turn holds no slot of a call', async () => {
+  await relay.stop()
+  await start({ limits: { questionsPerSecond: 1 } })
+  const [busy, gone] = [await call(), await call()]
+  for (let n = 0; n < 4; n++) await busy.ask({ kind: 'Hello', anonymous: true })
+  const both = new TestCall()
+  gone.ask(both.attach('creator')).catch(() => {})
+  await sleep(50)
+  gone.close()
+  await sleep(200)
+  time += 60_000
+  expect(await busy.ask(both.attach('joiner'))).toEqual(error(REFUSAL.conduitMissing))
 })
