@@ -36,7 +36,7 @@ export interface LinkHouse {
   journal: Journal
   chance: () => number
   /** False while this link has had its share of checks. */
-  mayCheck(link: Link, count: number): boolean
+  mayCheck(link: Link): boolean
   /** What some link is fetching right now, by its reference: nothing is fetched twice at a time. */
   coming: Map<string, Promise<unknown>>
   /** Says who calls; fails when the other relay does not know this one. */
@@ -253,7 +253,8 @@ export class Link implements BridgedRelay {
         else if (goods.read || one.bytes) wanted.push(one)
       }
       if (!wanted.length) continue
-      while (!this.house.mayCheck(this, wanted.length) && line.isOpen) await sleep(CHECK_AGAIN_MS)
+      // One by one: all of them at once may be more than a small relay ever does in a moment.
+      for (let left = wanted.length; left > 0 && line.isOpen;) this.house.mayCheck(this) ? left-- : await sleep(CHECK_AGAIN_MS)
       const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted, wanted.map(({ bytes }) => bytes!), goods)
       for (const one of wanted) coming.set(nameIn(one), work)
       try {

@@ -464,6 +464,18 @@ test('a relay lets go of first texts for their owner, who reads elsewhere, and f
   }
 }, 30_000)
 
+test('a relay that checks few signatures a second still gets what many laid at once', async () => {
+  const [one, two] = [await start(), await start({ limits: { signatureChecksPerSecond: 8 } })]
+  await link(one, two)
+  const [writer, reader, box] = [await call(one), await call(two), new TestMailbox()]
+  await Promise.all(Array.from({ length: 12 }, () => writer.mail({ kind: 'Deposit', envelope: box.envelope(today, randomBytes(30)) })))
+  const came = new Set<string>()
+  while (came.size < 12) {
+    await sleep(500)
+    for (const envelope of await mailOf(reader, two, box)()) came.add(hex(envelope))
+  }
+}, 20_000)
+
 test('a relay without room for files still gets texts, over the same line', async () => {
   const [one, full] = [await start(), await start({ limits: { storedFileBytes: 0 } })]
   const opened = vi.spyOn(Line, 'open')

@@ -80,7 +80,7 @@ export class Links {
     this.offered = offer.goods
     this.house = {
       goods: Object.assign({}, ...Object.values(offer.goods)), journal, chance: setting.chance, coming: new Map(),
-      mayCheck: (link, count) => this.shares.ofRelay(link.key).takes('signature check', count),
+      mayCheck: (link) => this.shares.ofRelay(link.key).takes('signature check', 1),
       introduce: (link, line) => this.introduce(link, line),
       onDown: (link, stood) => {
         offer.conduits.lost(link)
