@@ -24,10 +24,12 @@ export async function follow({ links, genesis, cert, key }: Followed, relay: Rel
       throw new Error(`${error.message} No link was changed.`)
     })
   })
+  if (cert && key) {
+    const certify = async () => relay.certify({ cert: await readFile(cert), key: await readFile(key) })
+    for (const file of [cert, key]) await followFile('certificate', file, log, certify)
+  }
+  // Last: a registry waits for as long as its disk fails.
   if (genesis) await followFile('genesis', genesis, log, (bytes) => relay.names(new Uint8Array(bytes)))
-  if (!cert || !key) return
-  const certify = async () => relay.certify({ cert: await readFile(cert), key: await readFile(key) })
-  for (const file of [cert, key]) await followFile('certificate', file, log, certify)
 }
 
 export const linesIn = (text: string): string[] =>
