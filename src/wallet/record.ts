@@ -58,6 +58,8 @@ export interface WalletRecord {
   h?: number
   /** Unix seconds: small notes become one then. */
   m?: number
+  /** Of the network before, which this one knows nothing of: codes that were entered there are money again with a page of that one. */
+  away?: WalletRecord
 }
 
 export interface HistoryLine {
@@ -83,7 +85,13 @@ export function readRecord(chain: Uint8Array): WalletRecord | 'newer' | undefine
   const stored = namesRecord().nsWallet2 as Partial<WalletRecord> | undefined
   if (stored === undefined) return undefined
   if (stored.v !== 1 || typeof stored.b !== 'string') return 'newer'
-  return stored.chain === hex(chain) ? (stored as WalletRecord) : undefined
+  return [stored as WalletRecord, stored.away].find((one) => one?.chain === hex(chain))
+}
+
+/** What has to stay beside a new record. */
+function awayFrom({ chain }: WalletRecord): WalletRecord | undefined {
+  const { away, ...stored } = (namesRecord().nsWallet2 ?? {}) as Partial<WalletRecord>
+  return stored.chain === chain ? away : stored.v === 1 ? (stored as WalletRecord) : undefined
 }
 
 /** Made only where there is none: with what cannot be read nothing is made in its place. */
@@ -105,8 +113,10 @@ export async function isOwnCopy({ g }: WalletRecord, master: Uint8Array, chain: 
 }
 
 /** True once it is on the disk: nothing leaves before. What stood there stays where the disk refuses. */
-export async function writeRecord(record: WalletRecord, master: Uint8Array, chain: Uint8Array, besides: () => void = () => {}): Promise<boolean> {
+export async function writeRecord(written: WalletRecord, master: Uint8Array, chain: Uint8Array, besides: () => void = () => {}): Promise<boolean> {
   const before = namesRecord().nsWallet2
+  const away = awayFrom(written)
+  const record = { ...written, ...(away && { away }) }
   if (!keepField('nsWallet2', record)) return false
   besides()
   if (!(await saveAhead('names'))) {

@@ -11,7 +11,7 @@ const LIVE = [
 
 interface Inner extends Record<string, unknown> {
   seedHist?: Record<PeerKey, Hex[]>
-  nsv?: { nsWallet2?: { x?: unknown } | null }
+  nsv?: { nsWallet2?: { x?: unknown; away?: { x?: unknown } } | null }
 }
 
 /**
@@ -23,7 +23,7 @@ export function exportInner(optical: boolean): string {
   inner['selfStatus'] = state.selfStatus
   // The history of payments stays on the device that made them.
   const wallet = inner.nsv?.nsWallet2
-  if (wallet && typeof wallet === 'object') delete wallet.x
+  for (const one of [wallet, wallet?.away]) if (one && typeof one === 'object') delete one.x
   if (!optical) leaveSessions(inner)
   return JSON.stringify(inner)
 }

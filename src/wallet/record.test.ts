@@ -1,0 +1,23 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { expect, test, vi } from 'vitest'
+import { plugIndexedDB } from '../base/indexed.ts'
+import { hex } from '../base/bytes.ts'
+import { coreInit } from '../core/index.ts'
+import { state } from '../state/state.ts'
+import { readRecord, writeRecord, type WalletRecord } from './record.ts'
+
+vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {}, saveAhead: async () => true }))
+
+test('what a wallet holds in one network outlives a page of another one', async () => {
+  await coreInit()
+  plugIndexedDB(new IDBFactory())
+  state.nsVault = {}
+  const master = new Uint8Array(32).fill(7)
+  const chains = [1, 2].map((byte) => new Uint8Array(32).fill(byte))
+  const recordOf = (chain: Uint8Array, g: number, code: string): WalletRecord => ({ v: 1, chain: hex(chain), g, b: '', p: [{ c: code, e: 1 }] })
+  const codes = () => chains.map((chain) => (readRecord(chain) as WalletRecord | undefined)?.p?.[0]?.c)
+  for (const [at, code, seen] of [[0, 'a', ['a', undefined]], [1, 'b', ['a', 'b']], [1, 'c', ['a', 'c']], [0, 'd', ['d', 'c']]] as const) {
+    expect(await writeRecord(recordOf(chains[at]!, 1, code), master, chains[at]!)).toBe(true)
+    expect(codes()).toEqual(seen)
+  }
+})
