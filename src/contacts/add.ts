@@ -9,7 +9,7 @@ import { fcBackoffClear, pfDrop, queueReinit } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Hex, PeerKey, QueueRef } from '../state/types.ts'
 import { addrErrText, linkParse, short } from '../store/index.ts'
-import { amSecondary } from '../vault/index.ts'
+import { amSecondary, strike } from '../vault/index.ts'
 import { selectContact } from './select.ts'
 import { followChannel, nameScreens } from './ports.ts'
 
@@ -128,6 +128,8 @@ export function addContact(address: string, name: string): string | null {
   delete c.unknown
   delete c.groupOnly
   delete c.blocked
+  // Whoever was deleted or ignored a moment ago is there again, also if the page dies now.
+  for (const kind of ['parted', 'blocked']) strike(kind, key)
   c.avOk = true
   if (inPerson) c.verified = c.verifiedManual = true
   shakeHands(key, c)
