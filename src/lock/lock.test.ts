@@ -419,6 +419,20 @@ describe('a wipe', () => {
     expect(found).toEqual(new Set(['there 08ff', 'wiped 08ff']))
   })
 
+  it('on a full disk keeps a call for help that no relay took as soon as the account has made room for it', async () => {
+    plugWorld({ webSocket: () => { throw new Error('no network') } })
+    storeSos({ alert: '08ff', addr: 'somebody', specs: `ws://relay:1?key=${'11'.repeat(32)}` })
+    const refused: string[] = []
+    const open = disk.open.bind(disk)
+    vi.spyOn(disk, 'open').mockImplementation((name, version) => {
+      if (name !== 'zelna-out' || refused.length) return open(name, version)
+      refused.push(name)
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    await triggerPanic()
+    expect([refused.length, (await leftCall())?.alert]).toEqual([1, '08ff'])
+  })
+
   it('on a phone erases the record after three seconds at the latest, and what would cut the call for help after it', async () => {
     storeSos({ alert: '08ff', specs: `ws://relay:1?key=${'11'.repeat(32)}` })
     const steps: string[] = []

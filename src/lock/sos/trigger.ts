@@ -24,7 +24,8 @@ export async function triggerPanic(): Promise<void> {
     called = Promise.resolve().then(call)
   }
   wipeLocalData(false, called)
-  if (await called) await dropCall()
+  // A full disk may have had no place for it before the account went.
+  await (await called ? dropCall() : keep())
   await ports.engine.scrub().catch(() => {})
   await wipeReload()
 }
