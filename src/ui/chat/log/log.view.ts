@@ -36,12 +36,14 @@ const FILL_MS = 300
 
 /** Older messages on their way back into a record that another tab's save put here. */
 let returning: { c: Contact; done: Promise<void> } | undefined
+/** The record of the last painting. Any other one knows nothing of paging, also if messages left it for the archive since. */
+let paged: Contact | undefined
 
 /** Paints the open chat, also from a record that knows nothing of paging yet. */
 export function renderLog(chat: Conversation): void {
   const { key, contact: c } = chat
   if (shown?.key !== key) returning = undefined
-  if (c && c._archCursor == null) {
+  if (c && (c._archCursor == null || (c !== paged && !c._older))) {
     c._archCursor = c.archSeq ?? 0
     const to = view.pagedTo
     const readsBack = !follows() || view.renderLimit > RENDER_WINDOW
@@ -52,12 +54,16 @@ export function renderLog(chat: Conversation): void {
       mine.done = pageAgain(c, key, to, () => returning === mine)
     }
   }
+  paged = c
   // The log stays as it is until then, or the reader would be thrown to the newest messages.
   if (!c || returning?.c !== c) paintLog(chat)
 }
 
 async function pageAgain(c: Contact, key: ConversationKey, to: number, isWanted: () => boolean): Promise<void> {
-  while (isWanted() && c._archCursor! > to && (await loadOlder(key)));
+  // What leaves for the archive meanwhile takes the cursor along, and the page has to be read again from there.
+  for (let from = c._archCursor!; isWanted() && from > to; from = c._archCursor!) {
+    if (!(await loadOlder(key)) && c._archCursor === from) break
+  }
   if (!isWanted()) return
   returning = undefined
   // Pages are read whole. Without this each save of the other tab would bring in more than the one before.
@@ -146,6 +152,7 @@ const STOPS = '.msg[data-mid], .showearlier'
 
 export function clearLog(): void {
   shown = undefined
+  paged = undefined
   filling = false
   el('log')?.replaceChildren()
   el('chatSaid')?.replaceChildren()
