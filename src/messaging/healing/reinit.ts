@@ -18,7 +18,7 @@ import { GROUP } from '../payload/markers.ts'
 import { lastLeft } from '../polling/absence.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { RK_PEER_DAY, rkOk, rkSpend, rkToday } from '../session/budget.ts'
-import { repaintChat } from '../session/bubbles.ts'
+import { findMessage, itemHit, repaintChat } from '../session/bubbles.ts'
 import { learnRoute } from '../session/cached-first.ts'
 import { deadAdd, deadHas, retireSession, sidOf, sxHold } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
@@ -221,11 +221,25 @@ export function abandonAllSessions(): void {
     // What a copy of long ago calls unconfirmed was read since, most likely: no word of it can come any more.
     if (now() - left > REQ_AGE) c.hidAt = Math.max(c.hidAt ?? 0, left)
   }
+  if (now() - left > REQ_AGE) holdBackOld()
   Object.assign(state, {
     sessions: {}, sendCtr: {}, recvCursor: {}, recvDone: {}, stuckSince: {}, seenFrames: {}, outFrames: {}, pendingFirst: {},
     lastReadSent: {}, ackRx: {}, pendingInit: new Set(),
   })
   state._mut++
+}
+
+/** What waited in a copy of long ago has left since, most likely, and the peers no longer know that they read it: the person decides. */
+function holdBackOld(): void {
+  const isOld = ({ ctrl, del, ts }: OutboxItem): boolean => !ctrl && !del && now() - ts > REQ_AGE
+  for (const item of state.outbox.filter(isOld)) {
+    const c = state.contacts[item.key]
+    const m = c && findMessage(c, itemHit(item))
+    if (!m) continue
+    delete m.pending
+    m.failed = true
+  }
+  state.outbox = state.outbox.filter((item) => !isOld(item))
 }
 
 /** Spread over half an hour: the initiations must not leave as one burst that names the whole contact list. */

@@ -3,6 +3,8 @@ import { sleep } from '../../base/time.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
+import { abandonAllSessions } from '../healing/reinit.ts'
+import { mail } from '../mail/state.ts'
 import { plugNeighbours } from '../ports.ts'
 import { RK_GAP, rkOk, rkSpend } from './budget.ts'
 import { established } from './identity.ts'
@@ -121,6 +123,17 @@ test.each([[{ all: 1 }, []], [{}, ['old']]] as const)('what somebody invisible a
   Object.assign(anna, { sync: true, hidAt: Date.now() - DAY, lastIn: Date.now() - DAY })
   requeueUnacked(ANNA)
   expect(waiting()).toEqual(again)
+})
+
+test.each([[40, ['new'], ['old']], [0, ['old', 'new'], []]])('of a copy that is %i days old only that leaves by itself which nobody can read twice', (days, leaves, failed) => {
+  const [old] = wrote('old', 'new')
+  old!.ts -= 40 * DAY
+  state.outbox = [{ ...item('old'), ts: old!.ts }, item('new')]
+  state.sessions = {}
+  mail.m2 = { on: Date.now() - days * DAY } as never
+  abandonAllSessions()
+  mail.m2 = null
+  expect([waiting(), anna.messages.flatMap((m) => (m.failed && !m.pending ? [m.text] : []))]).toEqual([leaves, failed])
 })
 
 test('what is given up takes nothing more, until the peer answers on it', () => {
