@@ -74,12 +74,13 @@ async function ksMigrate(): Promise<boolean> {
   lockBusy('keyswap', true)
   const old = keys.vaultKey!
   let bound: Uint8Array | undefined
+  let sos: ReturnType<typeof loadSos> = null
   try {
     const reserved = await phoneKeys.pending()
     const salt = unhex(header.salt!)
     bound = noteBinding(await phoneKeys.bind(old, salt, reserved, 'vault'), reserved)
     if (keys.vaultKey !== old || run.locking) throw new Error('overtaken')
-    const sos = loadSos()
+    sos = loadSos()
     keys.vaultKey = bound
     forgetBaseline()
     if (!(await saveKeySwap())) throw new Error('not saved')
@@ -93,6 +94,8 @@ async function ksMigrate(): Promise<boolean> {
     // The account stays as it was, and the next unlock offers it again.
     if (keys.vaultKey === bound && bound) {
       keys.vaultKey = old
+      // An alert that was made anew meanwhile is sealed with the key that dies here.
+      sosReseal(sos, 'after a binding that came to nothing')
       forgetBaseline()
     }
     wipeBytes(bound)

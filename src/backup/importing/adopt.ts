@@ -9,7 +9,7 @@ import { idbClear } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES, IDB_NS } from '../../base/store-names.ts'
 import { uiAlert } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { comeToRest, keysChanged, lockWhile } from '../../lock/index.ts'
+import { comeToRest, keysChanged, loadSos, lockWhile, sosReseal } from '../../lock/index.ts'
 import { SELF_STATUS_KEY } from '../../messaging/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -94,7 +94,7 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
   await importBegins(hex(salt), !!opts.keepSessions)
   // A stronger key that an unlock laid ready belongs to the old password.
   saveNow('before-import')
-  const before = { keys: { ...keys }, status: state.selfStatus, inner: stateToInner() }
+  const before = { keys: { ...keys }, status: state.selfStatus, inner: stateToInner(), sos: loadSos({ soft: true }) }
   restoring._blobRestoring++
   let landed = false
   try {
@@ -123,6 +123,8 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
   readInner(before.inner)()
   state.selfStatus = before.status
   Object.assign(keys, before.keys)
+  // An alert that was made anew meanwhile is the other account's, and sealed with the key that dies here.
+  sosReseal(before.sos, 'after an import that came to nothing')
   const undo = async (): Promise<void> => {
     forgetBaseline()
     saveNow('import-undone')
