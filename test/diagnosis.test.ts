@@ -36,6 +36,8 @@ test('the network monitor shows that a relay is gone, and rests once it is switc
   await world.relays[1]!.restart()
   await page.click('#setBack')
   await page.click('#setBack')
+  // A wide window has no list of this kind to come back to.
+  await page.click('[data-nav=more]')
 })
 
 test('ten quick presses on the sign open the diagnosis, whose figures are alive', async () => {
