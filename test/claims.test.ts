@@ -27,7 +27,7 @@ test('a browser that loses its power in the middle of claims leaves each name it
     await hanna.open()
   }
   await openNames()
-  const rows = hanna.page.locator('#mNicks .group .row')
+  const rows = hanna.page.locator('#mNicks .group button.row')
   await hanna.page.locator('#mNicks .row .ring').first().waitFor({ state: 'detached', timeout: 5 * PATIENCE_MS })
   const hers = (await rows.allInnerTexts()).map((row) => row.split('\n')[0]!.slice(1))
   console.log(`of ${names.length} names ${hers.length} are hers after as many power cuts`)
