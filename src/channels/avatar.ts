@@ -2,7 +2,7 @@
 import { unhex } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { now } from '../base/time.ts'
+import { now, since } from '../base/time.ts'
 import { FeedPostBuilder } from '../core/index.ts'
 import { canvasTampered } from '../media/index.ts'
 import { state } from '../state/state.ts'
@@ -85,7 +85,7 @@ const AV_REPUB_MIN_MS = 86_400_000
 
 const isLow = (c: ChannelRecord): boolean => nextIndex(c) - (c.avatarIdx ?? -1) > AV_FLOOR_SLACK
 const isOnItsWay = ({ outq }: ChannelRecord): boolean => !!outq?.some(({ k }) => k === 'a')
-const mayRepublish = (c: ChannelRecord): boolean => now() - (c.avRepubAt ?? 0) >= AV_REPUB_MIN_MS
+const mayRepublish = (c: ChannelRecord): boolean => since(c.avRepubAt ?? 0) >= AV_REPUB_MIN_MS
 
 export interface AvatarCopy {
   i: number

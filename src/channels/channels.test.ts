@@ -321,9 +321,10 @@ test('a reader is not warned when only the pieces of a file are lost, and no lon
     expect([texts(c), lacksPosts(c)]).toEqual([['one', 'two', 'three'], false])
     // The clock was ahead when it was missed.
     for (const house of houses) house.lies = without(0, 2)
-    Object.assign(c, { posts: c.posts.filter(({ text }) => text !== 'two'), holes: [[2, 3, Date.now() + 1e10, Date.now() + 1e10]] })
+    const ahead = Date.now() + 1e10
+    Object.assign(c, { posts: c.posts.filter(({ text }) => text !== 'two'), holes: [[2, 3, ahead, ahead]], readAt: ahead })
     for (let i = 0; i < 3; i++) await later(700_000)
-    expect(lacksPosts(c)).toBe(true)
+    expect([lacksPosts(c), c.readAt! < ahead]).toEqual([true, true])
   } finally {
     vi.useRealTimers()
   }

@@ -4,7 +4,7 @@
  */
 import { unhex } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
-import { now } from '../base/time.ts'
+import { now, since } from '../base/time.ts'
 import { feed_beacon_tok, feed_epoch, req_feed_beacon, req_feed_stats, resp_count } from '../core/index.ts'
 import { Places } from '../files/index.ts'
 import { anyReady, depositAll, type RelayEntry } from '../net/index.ts'
@@ -71,7 +71,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
   const isCurrent = (): boolean => state.channels[c.id] === c && !c.purge && !c.ended && mayPoll()
   const memory = memoryOf(c)
   const known = c.top
-  const late = now() - (c.readAt ?? 0) > ABSENCE_MS
+  const late = since(c.readAt ?? 0) > ABSENCE_MS
   let news = false
   let isHeard = false
   const slow = new Set<RelayEntry>()
@@ -111,7 +111,7 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     else passedFiles(memory)
     saveSoft('chan-in')
   }
-  if (isHeard && now() - (c.readAt ?? 0) > NOTED_MS) c.readAt = now()
+  if (isHeard && since(c.readAt ?? 0) > NOTED_MS) c.readAt = now()
   await fillHoles(c, isCurrent, take)
   return news
 }
@@ -170,7 +170,7 @@ async function passFile(c: ChannelRecord, isNewRound: boolean, goesOn: () => boo
 async function beaconAndStats(c: ChannelRecord): Promise<void> {
   if (!c.seed || c.purge || c.ended || !mayPoll()) return
   const epoch = feed_epoch(now())
-  if (c.beaconEpoch !== epoch || now() - (c.beaconAt ?? 0) > REBEACON_MS) {
+  if (c.beaconEpoch !== epoch || since(c.beaconAt ?? 0) > REBEACON_MS) {
     const token = feed_beacon_tok(unhex(c.beaconSecret), chIdBytes(c), epoch)
     await depositAll('anonCh', req_feed_beacon(chIdBytes(c), epoch, token))
     Object.assign(c, { beaconEpoch: epoch, beaconAt: now() })
