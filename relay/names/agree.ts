@@ -770,13 +770,15 @@ export class Agreement implements Order {
       return this.#answered.clear()
     }
     if (!table) return
-    const { number } = this.#blocks.tip.block.header
+    const { number, slot: built } = this.#blocks.tip.block.header
     const told = (counts: (answer: { signs: boolean }) => boolean): number => weightOf(table.rows.filter(({ key }) => {
       const answer = this.#answered.get(hex(key))
       return bytesEq(key, this.around.key) || (answer && answer.top <= number && counts(answer))
     }))
     const isKnown = isEnough(told(({ signs }) => signs), table.weight) || told(() => true) === table.weight
-    if (isKnown) this.#sign({ week: this.#blocks.week, slot, number })
+    // A clock that is ahead would bind this relay until that time has come: further than others signed there is nothing to forget.
+    const newest = Math.max(built, ...[...this.#newest.values()].map((vote) => vote.slot))
+    if (isKnown) this.#sign({ week: this.#blocks.week, slot: Math.min(slot, newest), number })
   }
 
   #sign({ week, slot, number }: OwnVote): void {

@@ -195,6 +195,22 @@ test('a clock that was ahead for two minutes keeps a relay from signing no longe
   expect(votes).toBeGreaterThan(10)
 })
 
+test('a relay that forgot its votes while its clock was ahead signs once that is set right', async () => {
+  const network = await begun(13)
+  const [ahead] = network.relays as [PlayedRelay]
+  ahead.kill()
+  ahead.loseStore()
+  ahead.skew = 10 * 86_400
+  ahead.start()
+  await network.pass(500)
+  ahead.skew = 0
+  await network.pass(90)
+  let votes = 0
+  network.onSaid = (from, { kind }) => void (votes += from === ahead && kind === 'Vote' ? 1 : 0)
+  await network.pass(120)
+  expect(votes).toBeGreaterThan(10)
+})
+
 test('relays that come for the first time, or lost what they knew together, sign where the others lack them', async () => {
   const young = await begun(8, 5)
   young.relays[0]!.kill()
