@@ -54,7 +54,9 @@ export class NamesTree {
   constructor() {
     let hash = bucketHash(NO_NAMES)
     for (let level = 0; level <= LEVELS; level++) {
-      for (let i = 0; i < BUCKETS >> level; i++) this.#nodes.set(hash, this.#at(level, i))
+      const [from, end] = [this.#at(level, 0), this.#at(level, BUCKETS >> level)]
+      this.#nodes.set(hash, from)
+      for (let size = 32; size < end - from; size *= 2) this.#nodes.copyWithin(from + size, from, from + size)
       hash = node(hash, hash)
     }
   }

@@ -14,6 +14,8 @@ export class Disk {
   /** In ms. */
   delay: readonly [least: number, most: number] = [0, 0]
   isRefusing = false
+  /** Of all that it is asked for, how much fails. */
+  flaws = 0
   readonly #underWay = new Set<Write>()
   /** What lies there, and would be gone without power. */
   #loose: Write[] = []
@@ -42,8 +44,11 @@ export class Disk {
     this.#loose = []
   }
 
+  get #fails(): boolean {
+    return this.isRefusing || (this.flaws > 0 && this.chance.next() < this.flaws)
+  }
   demand(): void {
-    if (this.isRefusing) throw new Error('the disk refuses')
+    if (this.#fails) throw new Error('the disk refuses')
   }
 
   write(write: Write): Promise<void> {
@@ -52,7 +57,7 @@ export class Disk {
       const end = (): void => {
         // The power went meanwhile.
         if (!this.#underWay.delete(write)) return
-        if (this.isRefusing) return reject(new Error('the disk refuses'))
+        if (this.#fails) return reject(new Error('the disk refuses'))
         write.apply()
         this.#loose = write.isSure ? [] : [...this.#loose, write]
         resolve()
@@ -74,6 +79,17 @@ class Level extends ClassicLevel {
 
   override async open(): Promise<void> {
     this.#disk.demand()
+  }
+
+  override iterator(range: Parameters<ClassicLevel['iterator']>[0]) {
+    const { nextv, close } = super.iterator(range)
+    return {
+      nextv: async (size: number) => {
+        this.#disk.demand()
+        return nextv(size)
+      },
+      close,
+    }
   }
 
   override batch() {

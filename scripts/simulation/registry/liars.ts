@@ -15,6 +15,8 @@ export class Liars {
   readonly twister = new Twister()
   /** What others said, by kind: from another relay, or another week. */
   readonly #said = new Map<string, Uint8Array[]>()
+  /** What others asked a liar, by asker and number. */
+  readonly #asked = new Map<string, string>()
   readonly #chance: Chance
   /** Of this story. */
   readonly #seed: number
@@ -27,15 +29,23 @@ export class Liars {
 
   #say(from: House, to: House, word: RegistryWord): readonly RegistryWord[] {
     if (word.kind === 'Stem') return [word]
-    const kind = `${word.kind}${word.kind === 'Names' ? word.body[0] : ''}`
+    const kind = this.#kindOf(from, to, word)
     if (this.#chance.oneIn(150)) this.#keep(kind, word.body)
     if (!this.houses.has(from)) return [word]
     const period = Math.floor(this.town.clock.now / PERIOD_MS)
-    const mood = new Chance(this.#seed + from.index * 7919 + period * 104_729 + (kind.charCodeAt(5) || 0) * 31 + kind.length)
-    const manner = mood.pick(this.#manners)
+    const mood = new Chance(this.#seed + from.index * 7919 + period * 104_729 + Number(kind.replace(/\D/g, '')) * 31 + kind.length)
+    // Most answers are asked for once a week, or once after a start.
+    const manner = word.kind === 'Back' && mood.oneIn(2) ? this.#changed : mood.pick(this.#manners)
     // To everybody the same, or to each something else.
-    const chance = mood.oneIn(2) ? mood : this.#chance
+    const chance = mood.oneIn(word.kind === 'Back' ? 6 : 3) ? this.#chance : mood
     return manner(word as Body, to, chance).map((body) => ({ ...word, body }) as RegistryWord)
+  }
+
+  /** An answer is of the kind of its question. */
+  #kindOf(from: House, to: House, word: Body | Extract<RegistryWord, { kind: 'Back' }>): string {
+    if (word.kind === 'Back') return `Back${this.#asked.get(`${to.index} ${from.index} ${word.number}`) ?? ''}`
+    if (word.number && this.houses.has(to)) this.#asked.set(`${from.index} ${to.index} ${word.number}`, `${word.body[0]}`)
+    return `Names${word.body[0]}`
   }
 
   #keep(kind: string, body: Uint8Array): void {
@@ -52,6 +62,9 @@ export class Liars {
     this.#honest, this.#honest, this.#honest, this.#changed, this.#changed, this.#changed,
     // Now and then, so that others go on with what it says.
     ({ body }, _to, chance) => [this.#chance.oneIn(4) ? this.twister.twist(body, chance) : body],
+    // To a few, so that it counts for the others.
+    ({ body }, { index }, chance) => [(index + this.#seed) % 4 ? body : this.twister.twist(body, chance)],
+    ({ body }, { index }, chance) => [(index + this.#seed) % 4 ? body : this.twister.twist(body, chance)],
     ({ body }, _to, chance) => [body, this.twister.twist(body, chance)],
     ({ body }, { index }) => ((index + this.#seed) % 3 ? [body] : []),
     ({ body }, { index }) => ((index + this.#seed) % 3 ? [] : [body]),

@@ -24,6 +24,8 @@ const TOLD_MS = 46 * 60_000
 /** From the end of all trouble. */
 const LINE_S = 300
 const FRESH_S = 90
+/** Those who come first wait for so long whether others know more. */
+const LATE_S = 600
 const PROPOSE = 3
 const VOTE = 8
 const SEAL = 9
@@ -60,7 +62,7 @@ class Play {
   /** Signatures that each relay checked in five seconds, at most. */
   #busiest = 0
 
-  private constructor(readonly town: Town, readonly liars: Liars, members: number) {
+  private constructor(readonly town: Town, readonly liars: Liars, members: number, readonly isYoung: boolean) {
     this.chance = town.chance.fork()
     this.honest = town.houses.filter((house) => !liars.houses.has(house))
     this.people = new People(town, (house) => !liars.houses.has(house))
@@ -77,18 +79,24 @@ class Play {
   static async begin(seed: number): Promise<Play> {
     const chance = new Chance(seed)
     const members = 4 + chance.whole(5)
-    const late = chance.oneIn(4) ? 1 + chance.whole(Math.ceil(members / 3) - 1) : 0
+    const mostLiars = Math.ceil(members / 3) - 1
+    const late = chance.oneIn(4) ? 1 + chance.whole(mostLiars) : 0
     const town = await Town.found(seed, members + 1, Array.from({ length: members }, (_, i) => i), members - late)
-    const liars = new Set(shuffled(town.houses.slice(0, members), chance).slice(0, chance.whole(Math.ceil(members / 3))))
+    // Where some come late, as many others leave for good as the rest can just not do without.
+    const liars = new Set(shuffled(town.houses.slice(0, members - late), chance).slice(0, late ? mostLiars + 1 - late : chance.oneIn(5) ? 0 : 1 + chance.whole(mostLiars)))
     signsAnything.clear()
     for (const { keys } of liars) signsAnything.add(hex(keys.vote.publicKey))
-    return new Play(town, new Liars(town, liars), members)
+    return new Play(town, new Liars(town, liars), members, late > 0)
   }
 
   async play(): Promise<void> {
     const { town, chance } = this
     await this.#pass(chance.between(40, 100))
-    for (const house of town.houses) if (!house.life && town.file.includes(house)) await town.open(house)
+    if (this.isYoung) {
+      for (const house of this.liars.houses) this.#leave(house)
+      for (const house of town.houses) if (!house.life && town.file.includes(house)) await town.open(house)
+      await this.#level(LATE_S)
+    }
     const rounds = 1 + chance.whole(3)
     for (let round = 0; round < rounds && !this.faults.size; round++) {
       await this.#change()
@@ -170,6 +178,11 @@ class Play {
     },
   ]
 
+  #leave(house: House): void {
+    this.tell(house, 'leaves for good')
+    this.town.kill(house)
+  }
+
   tell(house: House, what: string): void {
     this.town.tell(`${house.index}: -- ${what}`)
   }
@@ -190,6 +203,8 @@ class Play {
   #back(house: House): void {
     if (!this.#away.delete(house)) return
     this.tell(house, 'is back')
+    // Whatever took the power may have hurt the disk.
+    if (this.chance.oneIn(4)) this.#for(house, ({ disk }) => (disk.flaws = this.chance.pick([0.1, 0.4])), ({ disk }) => (disk.flaws = 0))
     this.town.start(house)
   }
 
@@ -213,7 +228,7 @@ class Play {
       await town.pass(Math.min(5, (end - town.clock.now) / 1000))
       this.#busiest = Math.max(this.#busiest, (checked.many - many) / town.houses.length)
       this.#look()
-      if (this.chance.oneIn(3)) this.#meddle()
+      if (this.chance.oneIn(5)) this.#meddle()
     }
   }
 
@@ -263,18 +278,25 @@ class Play {
       house.disk.delay = [2, 30]
       house.skew = this.chance.between(-1000, 1000)
       this.#back(house)
+      house.disk.flaws = 0
     }
     town.tell('-- all is well again')
+    await this.#level(LINE_S)
+  }
+
+  /** All get to know new lines. */
+  async #level(seconds: number): Promise<void> {
+    const { town } = this
     const from = town.clock.now
     const behind = new Set(this.honest.filter((house) => town.file.includes(house)))
-    while (behind.size && town.clock.now < from + LINE_S * 1000) {
+    while (behind.size && town.clock.now < from + seconds * 1000) {
       await this.#pass(5)
       for (const house of behind) {
         const block = await town.answered(this.#headOf(house))
         if (block && block.slot * 1000 > Math.max(from, town.clock.now - FRESH_S * 1000)) behind.delete(house)
       }
     }
-    for (const { index } of behind) this.faults.add(`relay ${index} knows no new line after ${LINE_S} s`)
+    for (const { index } of behind) this.faults.add(`relay ${index} knows no new line after ${seconds} s`)
     town.tell(`-- level after ${Math.round((town.clock.now - from) / 1000)} s`)
     await this.#pass(this.chance.between(0, 200))
     this.#calm.push([from, town.clock.now])

@@ -52,12 +52,22 @@ export class Twister {
 
   /** The same chance makes the same of bytes that are alike. */
   twist(bytes: Uint8Array, chance: Chance): Uint8Array {
+    const other = this.#twistOnce(bytes, chance)
+    return chance.oneIn(3) && read(other).length ? this.#twistOnce(other, chance) : other
+  }
+
+  #twistOnce(bytes: Uint8Array, chance: Chance): Uint8Array {
     const readings = read(bytes)
     if (!readings.length) return this.#garble(bytes, chance)
     const { layout, value } = chance.pick(readings)
-    const places = placesIn(value)
+    // What a layout takes as a whole would be looked at again and again.
+    const places = placesIn(value).filter(({ holder, name }) => isLeaf(holder[name]) && sizeOf({ holder, name }) < bytes.length)
     if (!places.length) return this.#garble(bytes, chance)
-    const { holder, name } = chance.pick(places)
+    // A word may have twenty numbers, and one text.
+    const kind = chance.pick([...new Set(places.map(kindOf))])
+    const alike = places.filter((place) => kindOf(place) === kind)
+    // What is long has more in it.
+    const { holder, name } = chance.oneIn(2) ? alike.reduce((a, b) => (sizeOf(b) > sizeOf(a) ? b : a)) : chance.pick(alike)
     const before = holder[name]
     for (const other of this.#others(before, chance)) {
       holder[name] = other
@@ -77,10 +87,10 @@ export class Twister {
       const near = value + chance.pick([1, -1, 5, -5, 30, 3600, 604_800])
       return [chance.pick([near, near, 0, 255, 2 ** 16 - 1, 2 ** 32 - 1, 2 ** 48]), value + 1, 0]
     }
-    if (typeof value === 'string') return SIZES.slice(chance.whole(SIZES.length)).map((size) => (chance.oneIn(2) ? MARK : 'a').repeat(size))
+    if (typeof value === 'string') return SIZES.slice(chance.whole(SIZES.length)).map((size) => (chance.oneIn(4) ? 'a' : MARK).repeat(size))
     if (Array.isArray(value)) return this.#lists(value, chance)
     if (!(value instanceof Uint8Array)) return []
-    if (value.length >= LEAST_NESTED && !chance.oneIn(4)) return [this.twist(value, chance)]
+    if (value.length >= LEAST_NESTED && !chance.oneIn(8)) return [this.twist(value, chance)]
     const long = (): Uint8Array[] => SIZES.slice(chance.whole(SIZES.length)).map((size) => new Uint8Array(size).fill(chance.pick([0, 255])))
     const elsewhere = (): Uint8Array[] => [chance.pick(this.#seen.get(value.length) ?? [value])]
     return [...chance.pick([elsewhere, elsewhere, long, () => [value.subarray(0, chance.whole(value.length + 1))]])(), this.#garble(value, chance)]
@@ -89,13 +99,13 @@ export class Twister {
   #lists(list: readonly unknown[], chance: Chance): unknown[] {
     if (!list.length) return []
     const at = chance.whole(list.length)
-    const [one, next] = [list[at], list[at + 1]]
+    const one = list[at]
     const all = (from: readonly unknown[]): unknown[][] => [...SIZES, 3].map((size) => Array.from({ length: size }, (_, i) => from[i % from.length]))
-    if (one instanceof Uint8Array && next instanceof Uint8Array && chance.oneIn(2)) {
+    if (one instanceof Uint8Array && chance.oneIn(2)) {
       // The same bytes, cut elsewhere.
-      const both = Uint8Array.from([...one, ...next])
+      const both = Uint8Array.from([one, list[at + 1]].flatMap((part) => (part instanceof Uint8Array ? [...part] : [])))
       const cut = chance.whole(both.length + 1)
-      return [list.with(at, both.subarray(0, cut)).with(at + 1, both.subarray(cut))]
+      return [list.toSpliced(at, 2, both.subarray(0, cut), both.subarray(cut))]
     }
     return chance.pick([() => [list.toSpliced(at, 1)], () => [list.toSpliced(at, 0, one)], () => [list.toReversed()], () => all(list), () => all([one]), () => [[]]])()
   }
@@ -110,7 +120,10 @@ export class Twister {
 
 /** As whatever these bytes can be read as, and nothing else. */
 function read(bytes: Uint8Array): { layout: Layout; value: object }[] {
-  return LAYOUTS.flatMap((layout) => {
+  const { stackTraceLimit } = Error
+  // Most layouts do not fit, and nobody reads why.
+  Error.stackTraceLimit = 0
+  const readings = LAYOUTS.flatMap((layout) => {
     try {
       const value = layout.read(bytes.slice())
       const isWhole = typeof value === 'object' && value !== null && !(value instanceof Uint8Array) && bytesEq(layout.write(value as never), bytes)
@@ -119,7 +132,14 @@ function read(bytes: Uint8Array): { layout: Layout; value: object }[] {
       return []
     }
   })
+  Error.stackTraceLimit = stackTraceLimit
+  return readings
 }
+
+const isLeaf = (value: unknown): boolean => typeof value !== 'object' || Array.isArray(value) || value instanceof Uint8Array
+const kindOf = ({ holder, name }: Place): string => (Array.isArray(holder[name]) ? 'list' : typeof holder[name])
+
+const sizeOf = ({ holder, name }: Place): number => (holder[name] as { length?: number }).length ?? 0
 
 function placesIn(value: unknown): Place[] {
   if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return []
