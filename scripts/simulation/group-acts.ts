@@ -44,7 +44,8 @@ export class GroupActs extends Mishaps<GroupJudge> {
     } else if (dice < 96) {
       person.disk.flush()
     } else {
-      await this.copy(person)
+      // An old copy does most harm with whoever signs for all.
+      await this.copy(chance.oneIn(2) ? this.judge.creator : person)
     }
   }
 

@@ -20,6 +20,7 @@ export class GroupJudge {
   #roster: readonly string[] = []
   /** Who said no, or was sent away, is not told of anything, and tells nobody. */
   readonly #apart = new Set<Person>()
+  readonly #everApart = new Set<Person>()
   readonly #takenBack = new Set<string>()
   disbanded = false
   putBackSome = false
@@ -53,8 +54,9 @@ export class GroupJudge {
     this.#takenBack.add(text)
   }
   apart(person: Person, is: boolean): void {
-    if (is) this.#apart.add(person)
-    else this.#apart.delete(person)
+    if (!is) return void this.#apart.delete(person)
+    this.#apart.add(person)
+    this.#everApart.add(person)
   }
   /** Who was sent away does not know, and those whom they bring in know no better. */
   broughtIn(person: Person, by: Person): void {
@@ -65,6 +67,8 @@ export class GroupJudge {
     this.beside?.putBack(person)
     this.putBackSome = true
     this.#since.set(person, Infinity)
+    // That somebody was brought in again may be forgotten with it.
+    if (person === this.creator) for (const one of this.#everApart) this.#apart.add(one)
     for (const text of this.#takenBack) if (text.startsWith(person.name)) this.#takenBack.delete(text)
   }
 

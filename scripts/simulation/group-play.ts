@@ -46,6 +46,8 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     for (const person of people) {
       for (const [other, card] of cards) if (other !== person && (person === people[0] || chance.oneIn(3))) person.client!.add(card, other.name, false)
     }
+    // What is put back one day may be older than the group.
+    if (chance.oneIn(2)) await acts.copy(people[0]!)
     const first = people.slice(1).filter(() => !chance.oneIn(3))
     const made = people[0]!.client!.groups.create('Chess', first.map(({ key }) => key))
     if ('err' in made) throw new Error(made.err)
