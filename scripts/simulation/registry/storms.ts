@@ -55,6 +55,8 @@ class Play {
   readonly #away = new Set<House>()
   /** What happens when somebody says the next word of a kind. */
   #triggers: { kind: number; from: number; run(): void }[] = []
+  /** Whatever was to happen comes too late. */
+  #isCalm = false
   /** When all was well. */
   readonly #calm: [from: number, to: number][] = []
   /** In MB. */
@@ -131,11 +133,13 @@ class Play {
     const { town, chance } = this
     const end = Math.max(around, town.clock.now) + chance.between(15_000, 150_000)
     const many = 1 + chance.whole(6)
+    this.#isCalm = false
     for (let i = 0; i < many; i++) {
-      const mishap = chance.pick(this.#mishaps)
+      const one = chance.pick(this.#mishaps)
+      const mishap = (): void => void (this.#isCalm || one())
       // Most of it right after the turn, or in the very moment when the first words of a kind are under way.
       const how = chance.whole(5)
-      if (how < 2) this.#triggers.push({ kind: chance.pick([PROPOSE, VOTE, SEAL, SEAL]), from: around, run: () => void town.clock.after(chance.between(0, 300), mishap) })
+      if (how < 3) this.#triggers.push({ kind: chance.pick([PROPOSE, VOTE, SEAL, SEAL, SEAL]), from: around, run: () => void town.clock.after(chance.between(0, 200), mishap) })
       else town.clock.after((how < 4 ? around + chance.between(0, 25_000) : chance.between(town.clock.now, end)) - town.clock.now, mishap)
     }
     while (town.clock.now < end) {
@@ -147,15 +151,14 @@ class Play {
   readonly #mishaps: readonly (() => void)[] = [
     () => this.#cut([this.chance.pick(this.honest)]),
     () => this.#cut(this.honest.filter(() => this.chance.oneIn(2))),
-    () => this.#cut(this.honest),
-    () => this.#cut(this.honest),
+    ...Array.from({ length: 4 }, () => () => this.#cut(this.honest)),
     () => this.#for(this.chance.pick(this.honest), (house) => (house.disk.isRefusing = true), (house) => (house.disk.isRefusing = false)),
     () => {
       const most = this.chance.pick([40, 300, 3000])
       for (const { disk } of this.honest) disk.delay = [2, most]
     },
     () => {
-      const ahead = this.chance.pick([2, 10, 60, 3600, 10 * 86_400]) * this.chance.pick([-1000, 1000])
+      const ahead = this.chance.pick([2, 60, 3600, 10 * 86_400]) * this.chance.pick([-1000, 1000, 1000])
       this.#for(this.chance.pick(this.honest), (house) => (house.skew = ahead), (house) => (house.skew = 0))
     },
     () => (this.town.weather = { loss: this.chance.pick([0, 0.1, 0.4]), repeats: this.chance.pick([0, 0.2]), delay: [5, this.chance.pick([150, 2000, 15_000])] }),
@@ -164,7 +167,7 @@ class Play {
       this.town.reaches = (from, to) => apart.has(from) === apart.has(to)
     },
     () => {
-      const [deaf, kind] = [this.chance.pick(this.honest), this.chance.pick([1, 2, PROPOSE, 4, VOTE, SEAL, SEAL])]
+      const [deaf, kind] = [this.chance.pick(this.honest), this.chance.pick([1, 2, PROPOSE, 4, VOTE, SEAL, SEAL, SEAL, SEAL])]
       this.town.carries = (_from, to, word) => to !== deaf || word.kind !== 'Names' || word.body[0] !== kind
     },
     () => {
@@ -271,6 +274,7 @@ class Play {
   async #heal(): Promise<void> {
     const { town } = this
     this.#triggers = []
+    this.#isCalm = true
     town.weather = FAIR
     town.reaches = town.carries = () => true
     for (const house of this.honest) {

@@ -64,7 +64,8 @@ export class Twister {
     const places = placesIn(value).filter(({ holder, name }) => isLeaf(holder[name]) && sizeOf({ holder, name }) < bytes.length)
     if (!places.length) return this.#garble(bytes, chance)
     // A word may have twenty numbers, and one text.
-    const kind = chance.pick([...new Set(places.map(kindOf))])
+    const kinds = new Set(places.map(kindOf))
+    const kind = kinds.has('string') && chance.oneIn(2) ? 'string' : chance.pick([...kinds])
     const alike = places.filter((place) => kindOf(place) === kind)
     // What is long has more in it.
     const { holder, name } = chance.oneIn(2) ? alike.reduce((a, b) => (sizeOf(b) > sizeOf(a) ? b : a)) : chance.pick(alike)
