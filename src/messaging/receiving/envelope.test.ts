@@ -48,6 +48,15 @@ test('copies of what was opened show nothing twice and bring no session back', a
   expect([shown(), state.sessions[key] === present]).toEqual([['one', 'two', 'three'], true])
 })
 
+test.each([['online', ['ab'.repeat(8)]], ['invisible', undefined]] as const)(
+  'a text that came right before an absence is confirmed on the session that followed meanwhile: %s', async (status, told) => {
+    await processEnvelope(first('one'), {})
+    state.selfStatus = status
+    state.rxMid[key] = [['ab'.repeat(8), Date.now() - 50 * 86_400_000]]
+    await processEnvelope(first('are you there?'), {})
+    expect(state._midAck[key]).toEqual(told)
+  })
+
 test('a frame of no session waits only if it came out of a mailbox: anybody may fill a queue with such', async () => {
   first('never sent')
   const stray = frame('text')

@@ -200,6 +200,7 @@ function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, ep }: Initiate)
   const mayHaveCrossed = hasCrossed(peer, c, ep)
   const wasBroken = !!state.sessions[peer] && !mine && (c.sx?.ok ?? true) && stoodStill(peer, c)
   const retired = mine ? c.oe?.slice(0, 16) : c.ackRet
+  sayWhatCame(peer)
   replaceSession(peer, init.session)
   c.dh = init.peer_dh
   resetCounters(peer)
@@ -225,6 +226,16 @@ function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, ep }: Initiate)
   state._mut++
   if (wasBroken) recoveredLine(peer)
 }
+
+/**
+ * What came right before an absence was confirmed by nothing, and its session ends here: its author would take it for lost, and send
+ * it again when nobody remembers it any more. Whoever is invisible says nothing.
+ */
+function sayWhatCame(peer: PeerKey): void {
+  if (state.selfStatus === 'invisible') return
+  for (const [mid] of (state.rxMid[peer] ?? []).slice(-LAST_WORDS)) owesMidAck(peer, mid)
+}
+const LAST_WORDS = 8
 
 function refuse(peer: PeerKey, c: Contact, eph: Hex, mid: Hex | undefined, aware: boolean): void {
   deadAdd(peer, eph.slice(0, 16))
