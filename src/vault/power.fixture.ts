@@ -27,8 +27,8 @@ const guarded = (disk: IDBFactory, mayWrite: () => boolean): IDBFactory => new P
   },
 })
 
-/** Does the work and starts anew. True: the power went before it had written all. */
-export async function cutAfter(writes: number, disk: IDBFactory, settings: TextStore, work: () => Promise<unknown>): Promise<boolean> {
+/** Does the work and starts anew. True: the power went before it had written all. What writes elsewhere asks `mayWrite` itself. */
+export async function cutAfter(writes: number, disk: IDBFactory, settings: TextStore, work: (mayWrite: () => boolean) => Promise<unknown>): Promise<boolean> {
   let left = writes
   let cut = false
   const mayWrite = (): boolean => left-- > 0 || !(cut = true)
@@ -37,7 +37,7 @@ export async function cutAfter(writes: number, disk: IDBFactory, settings: TextS
     setItem: (key: string, value: string) => void (mayWrite() && settings.setItem(key, value)),
     removeItem: (key: string) => void (mayWrite() && settings.removeItem(key)),
   }))
-  await work().catch(() => {})
+  await work(mayWrite).catch(() => {})
 
   // The page is dead: what it still meant to write must not be written when the power is back.
   await vaultSettle()

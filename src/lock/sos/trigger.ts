@@ -7,22 +7,12 @@ import { dropCall, keepCall } from './left.ts'
 import { sosPlan } from './plan.ts'
 import { loadSos } from './record.ts'
 
-/** On a phone, where the call for help begins first: the record and its keys wait no longer for it. */
-const ERASED_MS = 3000
-
 export async function triggerPanic(): Promise<void> {
   // Read before anything is gone.
   const { keep, call } = prepared()
-  const kept = keep()
-  let called: Promise<boolean>
-  if (ports.wipeEngine) {
-    called = call()
-    await Promise.race([called, new Promise((resolve) => { setTimeout(resolve, ERASED_MS) })])
-  } else {
-    await kept
-    // Right behind the wipe, which begins in this very turn.
-    called = Promise.resolve().then(call)
-  }
+  await keep()
+  // Right behind the wipe, which begins in this very turn: what a kill cuts short, the next start finishes, the call too.
+  const called = Promise.resolve().then(call)
   wipeLocalData(false, called)
   // A full disk may have had no place for it before the account went.
   await (await called ? dropCall() : keep())

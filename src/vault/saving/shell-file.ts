@@ -105,7 +105,7 @@ function inShell(vault: ShellVault, landed: (keys: readonly string[]) => void = 
     })
   }
   const mark = async (gone: Gone): Promise<void> => {
-    await write(JSON.stringify(gone))
+    await write(JSON.stringify(gone), { dropPrev: true })
     sealedBy = undefined
   }
   const adopted = (): void => void (known = lastRead)
@@ -129,9 +129,17 @@ function inShell(vault: ShellVault, landed: (keys: readonly string[]) => void = 
         // A broken one tells nothing, and goes all the same.
         const held = await read().catch((error: ShellError) => (error.code === 'corrupt' ? null : Promise.reject(error)))
         if (held && 'next' in held) return
-        await vault('clear')
-        known = 0
-        await mark({ next: newLineage(), unswept: true })
+        const gone: Gone = { next: newLineage(), unswept: true }
+        known = lastRead
+        // In the place of the record: a shell killed between the two would begin anew beside all that should have gone with it.
+        await mark(gone).catch(async () => {
+          // Broken, or the disk has no room for both.
+          await vault('clear')
+          known = 0
+          await mark(gone)
+        })
+        // A shell that can't drop the copy before it has the record there still.
+        await mark(gone)
         await idbDelete(NAME)
       })
       return cleared.ok
