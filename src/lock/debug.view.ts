@@ -15,7 +15,7 @@ import { lockNow } from './relock.ts'
 import { sosSaveUser } from './sos/bake.ts'
 import { panicDeposit } from './sos/deposit.ts'
 import { sosPlan, type SosPlan } from './sos/plan.ts'
-import { loadSos, opensAlert, SOS, sosNetBind, sosRun, storeSos, type Sos } from './sos/record.ts'
+import { alertsOf, loadSos, opensAlert, SOS, sosNetBind, sosRun, storeSos, type Sos } from './sos/record.ts'
 import { refreshSos, retries } from './sos/refresh.ts'
 import { sosView } from './sos/stands.ts'
 import { wipeLocalData } from './wipe.ts'
@@ -114,10 +114,10 @@ export const driven = {
   sosPlanStored: () => shown(sosPlan(held() ?? sosNetBind({}))),
   sosBind: () => sosNetBind({}),
   yggEngineTable: () => ports.engine.overlayTable(),
-  sosDeposit: (alert: Hex, specs: string) => panicDeposit(specs, alert),
+  sosDeposit: (alert: Hex, specs: string) => panicDeposit(specs, [alert]),
   async sosFire() {
     const record = held()
-    return !!record?.alert && panicDeposit(record, record.alert)
+    return !!record?.alert && panicDeposit(record, alertsOf(record))
   },
   sosSent: () => [...orders.__sosSent ?? []],
   sosSentReset: () => void (orders.__sosSent = []),

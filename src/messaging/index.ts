@@ -66,6 +66,7 @@ export { announce, incoming, isLookedAt } from './receiving/arrival.ts'
 export { isInSight, takePlaceBefore } from './receiving/late.ts'
 export { stampLifetime } from './receiving/dispatch.ts'
 export { midDup } from './receiving/acks.ts'
+export { extInit } from './session/ext.ts'
 export { newMid } from './session/mids.ts'
 
 // The road in, for the network and for boot

@@ -8,13 +8,17 @@ import { t } from '../../base/text.ts'
 import { DAY_MS, now, since } from '../../base/time.ts'
 import { readCard, type Card } from '../../contacts/index.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
-import { fetchBundleFreshest, PANIC, wireOutCtl } from '../../messaging/index.ts'
+import { extInit, fetchBundleFreshest, newMid, PANIC, wireOutCtl } from '../../messaging/index.ts'
 import { borrowing, moreWork } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import { addrErrText, canonContact, linkParse, opensNames } from '../../store/index.ts'
 import { queueIn, sosKnownFullAddr, sosQueue, sosTarget } from './address.ts'
 import { isQueueGone } from './asking.ts'
 import { loadSos, sosRun, storeSos, type Sos } from './record.ts'
+
+/** Of the eight weeks for which the friend keeps their keys. */
+const EARLIER_LASTS_MS = 7 * 7 * DAY_MS
+const EARLIER_EACH_MS = 21 * DAY_MS
 
 /** What must still hold when the alert is ready: a background one loses against every later choice of the person. */
 export type SosGuard = { gen: number; addr?: string; msg?: string }
@@ -40,12 +44,14 @@ export async function bakeSos(address: string, message: string, guard?: SosGuard
   if ('err' in found) return found
   const made = sosTarget(card)
   const queue = sosQueue(card)
+  const before = sameCall(addr, message, made)
+  const mid = before?.mid ?? newMid()
   let request: Uint8Array
   try {
     // Without a one-time key: whoever went back to a copy of their account no longer has the latest of those.
     const sealed = send_initiate_queue_ext(
       state.account!, card.sign, found.bundle, unhex(queue.id), unhex(queue.token), queue.pow,
-      wireOutCtl(card.key, panicPayload(message)), NOTHING, NOTHING, 0, false,
+      wireOutCtl(card.key, panicPayload(message)), extInit(mid), NOTHING, 0, false,
     )
     // Nobody can work on an alert later, and a relay asks for more while somebody floods the contact's queue.
     request = await moreWork(sealed.request) ?? sealed.request
@@ -55,8 +61,26 @@ export async function bakeSos(address: string, message: string, guard?: SosGuard
   }
   const [asked, lent] = await Promise.all([queue.pow ? askedAbout(request, made) : {}, standIns()])
   if (guard && !sosGuardOk(guard)) return { err: 'stale', stale: true }
-  const record = { alert: hex(request), addr, msg: message, sign: card.key, made, madeAt: now(), ...asked, lent }
+  const record = {
+    alert: hex(request), earlier: earlierOf(before), addr, msg: message, sign: card.key, mid, made, madeAt: now(), ...asked, lent,
+  }
   return storeSos(record) ? { ok: true } : { err: t('sos.errNoDevKey') }
+}
+
+/** What is stored, if it says the same to the same queue. */
+function sameCall(addr: string, message: string, made: string): Sos | undefined {
+  const before = loadSos({ soft: true })
+  return before?.mid && before.addr === addr && before.msg === message && queueIn(before.made) === queueIn(made) ? before : undefined
+}
+
+/**
+ * A friend who lost their phone goes back to a copy of some weeks, which opens only what was sealed before it was made. Whoever is
+ * forced right then could not call otherwise.
+ */
+function earlierOf({ alert, madeAt = 0, earlier = [] }: Sos = {}): Sos['earlier'] {
+  const open = earlier.filter((one) => Math.abs(since(one.madeAt)) < EARLIER_LASTS_MS)
+  const isDue = alert && !open.some((one) => madeAt - one.madeAt < EARLIER_EACH_MS)
+  return isDue ? [{ alert, madeAt }, ...open] : open
 }
 
 /** Once a day, and whenever it is another queue than before. One that seemed gone is asked about again each time. */

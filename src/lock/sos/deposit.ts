@@ -1,5 +1,5 @@
-/** The alert leaves: the same sealed bytes to every relay at once, over connections of their own. Never raises. */
-import { gConcat, u32le, unhex } from '../../base/bytes.ts'
+/** The alert leaves, and those that were sealed earlier: the same bytes to every relay at once, over connections of their own. Never raises. */
+import { gConcat, readU32le, u32le, unhex } from '../../base/bytes.ts'
 import { driven } from '../../base/driven.ts'
 import { orders } from '../../base/faults.ts'
 import { NoiseSession, resp_is_ok } from '../../core/index.ts'
@@ -26,8 +26,8 @@ const WINDOW_MS = TALK_MS + 2000
 const isPlan = (given: SosPlan | Sos | string): given is SosPlan => typeof given === 'object' && 'classic' in given
 
 /** True once a relay has taken it; false once all have failed or the time is up. `times` as long where nobody waits for it. */
-export function panicDeposit(given: SosPlan | Sos | string, alert: Hex, times = 1): Promise<boolean> {
-  if (sosAlertDead(alert)) return Promise.resolve(false)
+export function panicDeposit(given: SosPlan | Sos | string, alerts: readonly Hex[], times = 1): Promise<boolean> {
+  if (!alerts.length || sosAlertDead(alerts[0])) return Promise.resolve(false)
   const { ygg, classic, lent, bypass } = isPlan(given) ? given : sosPlan(given)
   return new Promise((resolve) => {
     let settled = false
@@ -49,7 +49,7 @@ export function panicDeposit(given: SosPlan | Sos | string, alert: Hex, times = 
       if (!settled) for (const relay of relays) void offer(relay)
     }
     const offer = async (relay: RelayAddress): Promise<void> => {
-      if (await panicDepositOne(relay, alert, TALK_MS * times, () => void (talks = true)) && ++taken === 1) after(SECOND_MS, settle)
+      if (await panicDepositOne(relay, alerts, TALK_MS * times, () => void (talks = true)) && ++taken === 1) after(SECOND_MS, settle)
       asked--
       look()
     }
@@ -74,8 +74,11 @@ export function panicDeposit(given: SosPlan | Sos | string, alert: Hex, times = 
   })
 }
 
-/** A relay that answers with a refusal has not taken it: another may. */
-function panicDepositOne(relay: RelayAddress, alert: Hex, ms: number, talks: () => void): Promise<boolean> {
+/**
+ * A relay that answers with a refusal has not taken it: another may. The newest alert decides; the earlier ones leave with it, and the
+ * line stays for them.
+ */
+function panicDepositOne(relay: RelayAddress, alerts: readonly Hex[], ms: number, talks: () => void): Promise<boolean> {
   return new Promise((resolve) => {
     let noise: NoiseSession | undefined
     let socket: RelaySocket
@@ -88,6 +91,7 @@ function panicDepositOne(relay: RelayAddress, alert: Hex, ms: number, talks: () 
     }
     const session = noise
     let over = false
+    let unanswered = alerts.length
     const settle = (taken: boolean): void => {
       if (over) return
       over = true
@@ -112,10 +116,15 @@ function panicDepositOne(relay: RelayAddress, alert: Hex, ms: number, talks: () 
     socket.onerror = socket.onclose = () => settle(false)
     socket.onmessage = ({ data }) => step(() => {
       const message = new Uint8Array(data)
-      if (session.ready) return settle(resp_is_ok(session.decrypt(message).subarray(4)))
+      if (session.ready) {
+        const answer = session.decrypt(message)
+        if (readU32le(answer) === 1) resolve(resp_is_ok(answer.subarray(4)))
+        if (--unanswered === 0) settle(false)
+        return
+      }
       session.handshake_read(message)
-      socket.send(session.encrypt(gConcat(u32le(1), unhex(alert))))
-      if (driven) (orders.__sosSent ??= []).push({ op: parseInt(alert.slice(0, 2), 16), url: relay.url })
+      for (const [at, alert] of alerts.entries()) socket.send(session.encrypt(gConcat(u32le(at + 1), unhex(alert))))
+      if (driven) (orders.__sosSent ??= []).push({ op: parseInt(alerts[0]!.slice(0, 2), 16), url: relay.url })
     })
   })
 }

@@ -6,7 +6,7 @@ import { idbRun } from '../../base/indexed.ts'
 import { DAY_MS, MINUTE_MS, now, sleep, withTimeout } from '../../base/time.ts'
 import { panicDeposit } from './deposit.ts'
 import { sosPlan } from './plan.ts'
-import { loadSos, type Sos } from './record.ts'
+import { alertsOf, loadSos, type Sos } from './record.ts'
 
 /** Every client has this store: that it is there tells nothing. */
 const PLACE = 'zelna-out'
@@ -18,14 +18,14 @@ const CALM = 6
 const AGAIN_MS = [0, 15_000, MINUTE_MS]
 const LONGEST_MS = 7 * DAY_MS
 
-type Left = Pick<Sos, 'alert' | 'specs' | 'ygg' | 'tr' | 'lent'> & { at: number }
+type Left = Pick<Sos, 'alert' | 'earlier' | 'specs' | 'ygg' | 'tr' | 'lent'> & { at: number }
 
 const write = (step: (place: IDBObjectStore) => void): Promise<unknown> =>
   withTimeout(idbRun(PLACE, CALL, 'readwrite', step, { strict: true }), DISK_MS).catch(() => {})
 
 /** Without a word about the contact, or what the alert says. */
-export const keepCall = ({ alert, specs, ygg, tr, lent }: Sos): Promise<unknown> =>
-  write((place) => void place.put({ alert, specs, ygg, tr, lent, at: now() } satisfies Left, CALL))
+export const keepCall = ({ alert, earlier, specs, ygg, tr, lent }: Sos): Promise<unknown> =>
+  write((place) => void place.put({ alert, earlier, specs, ygg, tr, lent, at: now() } satisfies Left, CALL))
 export const dropCall = (): Promise<unknown> => write((place) => void place.delete(CALL))
 
 export async function leftCall(): Promise<Left | undefined> {
@@ -46,7 +46,7 @@ export async function callOn(): Promise<void> {
   const isWorth = (tries: number): boolean => tries < AGAIN_MS.length || Math.abs(now() - left.at) < LONGEST_MS
   for (let tries = 0; !isOver && isWorth(tries); tries++) {
     await sleep(AGAIN_MS[Math.min(tries, AGAIN_MS.length - 1)]!)
-    if (await panicDeposit(sosPlan(left), left.alert, CALM)) break
+    if (await panicDeposit(sosPlan(left), alertsOf(left), CALM)) break
   }
   await dropCall()
 }

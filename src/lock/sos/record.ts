@@ -27,6 +27,10 @@ export interface SosNet {
 export interface Sos extends Partial<SosNet> {
   /** The ready request; empty while there is none that could arrive. */
   alert?: Hex
+  /** The same words, sealed weeks ago: whoever went back to a copy of their account has no newer keys. The newest first. */
+  earlier?: { alert: Hex; madeAt: number }[]
+  /** Names the call: of several that open only one is shown. */
+  mid?: Hex
   addr?: string
   msg?: string
   /** The contact's identity key. */
@@ -43,6 +47,9 @@ export interface Sos extends Partial<SosNet> {
 
 /** Sealed for an inbox that relays have retired: they would drop it. */
 export const sosAlertDead = (alert: string | undefined): boolean => !!alert?.startsWith('04')
+
+/** All that leave together. */
+export const alertsOf = ({ alert, earlier = [] }: Pick<Sos, 'alert' | 'earlier'>): Hex[] => (alert ? [alert, ...earlier.map((one) => one.alert)] : [])
 
 /** Of this page's life. */
 export const sosRun = {
@@ -73,15 +80,16 @@ export function storeSos(record: Sos, next?: Uint8Array): boolean {
     console.warn('[sos] refused to re-seal a record whose address/message half did not open')
     return false
   }
-  const { alert = '', addr = '', msg = '', sign = '', made, madeAt, askedAt, gone } = record
+  const { alert = '', earlier, addr = '', msg = '', sign = '', mid, made, madeAt, askedAt, gone } = record
   const under = (secret: Uint8Array): Halves => ({
-    a: hex(seal_local(secret, write({ alert, ...sosNetBind(record) }))),
-    m: hex(seal_local(vaultKey, seal_local(secret, write({ addr, msg, sign, made, madeAt, askedAt, gone })))),
+    a: hex(seal_local(secret, write({ alert, earlier, ...sosNetBind(record) }))),
+    m: hex(seal_local(vaultKey, seal_local(secret, write({ addr, msg, sign, mid, made, madeAt, askedAt, gone })))),
   })
   try {
     device.put(SOS, JSON.stringify({ ...under(deviceSecret), ...(next && { next: under(next) }) } satisfies Stored))
   } catch {
-    return false
+    // A store that an account has nearly filled may still take the newest.
+    return !!record.earlier?.length && storeSos({ ...record, earlier: [] }, next)
   }
   sosRun.keyErr = false
   return true

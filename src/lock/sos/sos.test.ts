@@ -185,7 +185,7 @@ describe('its road', () => {
   ])('%s', async (_name, answers, taken, ms) => {
     const { heard, specs } = relays(answers)
     const began = Date.now()
-    const outcome = panicDeposit({ specs, tr: 'auto' }, '08aabb').then((done) => [done, Date.now() - began])
+    const outcome = panicDeposit({ specs, tr: 'auto' }, ['08aabb']).then((done) => [done, Date.now() - began])
     await vi.advanceTimersByTimeAsync(10_000)
     expect(await outcome).toEqual([taken, ms])
     expect(heard).toEqual(['a 0100000008aabb', 'b 0100000008aabb'])
@@ -202,7 +202,7 @@ describe('its road', () => {
     const lines = specs.split('\n')
     const isLent = (line: string) => !!lent && line.includes(`//${lent}:`)
     const began = Date.now()
-    const sent = panicDeposit({ specs: lines.filter((line) => !isLent(line)).join('\n'), lent: lines.filter(isLent).join('\n'), tr: 'auto' }, '08aabb')
+    const sent = panicDeposit({ specs: lines.filter((line) => !isLent(line)).join('\n'), lent: lines.filter(isLent).join('\n'), tr: 'auto' }, ['08aabb'])
     const outcome = sent.then((done) => [done, Date.now() - began])
     await vi.advanceTimersByTimeAsync(10_000)
     expect([await outcome, heard.map((one) => one.split(' ')[0]).join(' ')]).toEqual([[taken, ms], asked])
@@ -217,6 +217,6 @@ describe('its road', () => {
 
   it('is not taken at all for a dead alert', async () => {
     const { heard, specs } = relays({ a: { after: 1, say: OK } })
-    expect([await panicDeposit(specs, '04aa'), heard]).toEqual([false, []])
+    expect([await panicDeposit(specs, ['04aa']), heard]).toEqual([false, []])
   })
 })

@@ -5,7 +5,7 @@ import { wipeLocalData } from '../wipe.ts'
 import { panicDeposit } from './deposit.ts'
 import { dropCall, keepCall } from './left.ts'
 import { sosPlan } from './plan.ts'
-import { loadSos } from './record.ts'
+import { alertsOf, loadSos } from './record.ts'
 
 export async function triggerPanic(): Promise<void> {
   // Read before anything is gone.
@@ -25,7 +25,7 @@ function prepared(): { keep(): Promise<unknown>; call(): Promise<boolean> } {
   try {
     const record = loadSos({ soft: true })
     const plan = sosPlan(record)
-    if (record?.alert) return { keep: () => keepCall(record), call: () => panicDeposit(plan, record.alert!).catch(() => false) }
+    if (record?.alert) return { keep: () => keepCall(record), call: () => panicDeposit(plan, alertsOf(record)).catch(() => false) }
   } catch {
     // As without one.
   }

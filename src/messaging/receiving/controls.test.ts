@@ -4,7 +4,7 @@ import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { plugNeighbours } from '../ports.ts'
-import { handleMsgDelete } from './controls.ts'
+import { addPanicAlert, handleMsgDelete } from './controls.ts'
 
 const PEER = 'a'.repeat(64)
 beforeAll(() => coreInit())
@@ -24,4 +24,12 @@ test('after a new session an older message with the same counter does not hide t
   }
   await handleMsgDelete(PEER, msgDelBody(3, msgDelHash({ text: 'mine' }), false)!)
   expect(deleted).toEqual(['of the old session', 'paged in', 'of the new session', 'mine'])
+})
+
+test('a call for help that comes sealed for several keys is shown once, and the next one again', () => {
+  clearState()
+  state.contacts[PEER] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+  const words = new TextEncoder().encode('Station')
+  for (const mid of ['11'.repeat(8), '11'.repeat(8), '22'.repeat(8), undefined, undefined]) addPanicAlert(PEER, words, mid)
+  expect([state.contacts[PEER].messages.map(({ mid }) => mid?.slice(0, 2)), state.contacts[PEER].unread]).toEqual([['11', '22', undefined, undefined], 4])
 })

@@ -4,7 +4,7 @@ import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid as localId, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import type { Hex, PeerKey } from '../../state/types.ts'
 import { addMessage, archFind, archForgetMessage, capMessages } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { MSGDEL_BYTES, msgDelHash, readMsgDel } from '../payload/retract.ts'
@@ -76,14 +76,15 @@ export function handlePskSignal(peer: PeerKey, set: number): void {
   repaint(peer)
 }
 
-/** A distress alert, with the sender's own words. */
-export function addPanicAlert(peer: PeerKey, words: Uint8Array): void {
+/** A distress alert, with the sender's own words. It comes several times, sealed for newer and older keys, under one `mid`. */
+export function addPanicAlert(peer: PeerKey, words: Uint8Array, mid?: Hex): void {
   const c = state.contacts[peer]
   if (!c) return
   // The alert brings a session of its own. That anything was restored is not what has to be said above it.
   if (c.messages.at(-1)?.text === t('sys.secureRestored')) c.messages.pop()
+  if (mid && c.messages.some((m) => m.panic && m.mid === mid)) return
   c.messages.push({
-    who: 'them', panic: true, panicMsg: dec(words).slice(0, PANIC_CHARS), text: t('panic.compromise'), ts: now(), id: localId(),
+    who: 'them', panic: true, ...(mid && { mid }), panicMsg: dec(words).slice(0, PANIC_CHARS), text: t('panic.compromise'), ts: now(), id: localId(),
   })
   capMessages(c, peer)
   c.lastSeen = now()

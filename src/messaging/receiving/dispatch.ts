@@ -83,7 +83,7 @@ export async function deliverPayload(
   if (marker === TIMED && atLeast(2)) return addText(from, data.subarray(2), secsForTtl(data[1]!))
   if (marker === TIMEDV && atLeast(2)) return addText(from, data.subarray(2), data[1]! * 1000)
   if (marker === READ && atLeast(5)) return handleReadReceipt(peer, data)
-  if (marker === PANIC) return addPanicAlert(peer, data.subarray(1))
+  if (marker === PANIC) return addPanicAlert(peer, data.subarray(1), mid)
   if (marker === WIPE) return frameOwner('WIPE')(peer)
   if (marker === CLEARCHAT) return clearChat(peer, rctr, ext)
   if (marker === MSGDEL && atLeast(14)) return handleMsgDelete(peer, data)
