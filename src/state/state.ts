@@ -100,7 +100,7 @@ const emptyState = () => ({
   /** Beginnings of initiates that are never adopted again. */
   ephDead: {} as Record<PeerKey, Hex[]>,
   /** Ids of texts already shown, and when they came; with their index. */
-  rxMid: {} as Record<PeerKey, [string, number][]>,
+  rxMid: {} as Record<PeerKey, [mid: string, at: number, thrownAway?: 1][]>,
   _rxMidIdx: {} as Record<PeerKey, Set<string>>,
   /** Ids that the next frames to the peer acknowledge. */
   _midAck: {} as Record<PeerKey, string[]>,

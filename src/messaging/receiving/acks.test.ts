@@ -70,6 +70,11 @@ describe('an acknowledgement', () => {
     const recent: Message = { ...sent(1), id: 'recent', ts: Date.now() - 29 * DAY }
     delete recent.sctr
     anna.messages.unshift(lost, recent)
+    // Both are back after long, and Anna has yet to say what came before.
+    state.migStart[ANNA] = Date.now()
+    hear({ n: 2 })
+    expect(lost.failed).toBeUndefined()
+    vi.advanceTimersByTime(3_600_000)
     hear({ n: 3 })
     expect([lost.failed, recent.failed]).toEqual([true, undefined])
     handleExt(ANNA, gConcat(Uint8Array.of(3, 8), new Uint8Array(8).fill(0x11)))

@@ -3,7 +3,7 @@
  * send lost texts once more, and tell when one side's record was put back to an older state.
  */
 import { hex } from '../../base/bytes.ts'
-import { DAY_MS, now, since, span } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
 import { becomeOnlyDevice } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
@@ -16,7 +16,7 @@ import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
 import { sayLost } from '../session/lost.ts'
 import { isMid } from '../session/mids.ts'
-import { readAck, type Ack } from '../session/received.ts'
+import { owesMidAck, readAck, type Ack } from '../session/received.ts'
 import { requeueControl, requeueMsgs } from '../session/requeue.ts'
 import { counterOf, neverLeft } from '../session/whereabouts.ts'
 import { pskTagCheck } from './locked.ts'
@@ -131,15 +131,17 @@ function textsAcked(peer: PeerKey, c: Contact, sid: Hex, { initialCame, came, is
     requeueMsgs(peer, again)
     flushOutboxSoon()
   }
-  if (changed) giveUpLost(c)
+  if (changed) giveUpLost(peer, c)
   if (changed || again.length) repaintChat(peer)
 }
 
 /**
  * Relays keep mail for a month, and the last copy of a text leaves after two weeks. One that is older and was not confirmed, while
- * a later one is, was lost on the way: its author is told, and may send it again.
+ * a later one is, was lost on the way: its author is told, and may send it again. But not as soon as both are back after long: what
+ * confirmed it may have gone as well, and the peer says first what came before.
  */
-function giveUpLost(c: Contact): void {
+function giveUpLost(peer: PeerKey, c: Contact): void {
+  if (since(state.migStart[peer] ?? 0) < span(HOUR_MS)) return
   let confirmed = 0
   eachMine(c, (m) => void (m.st === 2 && (confirmed = Math.max(confirmed, m.ts))))
   sayLost(c, (m) => m.ts < confirmed && now() - m.ts > REQ_AGE)
@@ -186,14 +188,8 @@ function midAcked(peer: PeerKey, mid: Hex): void {
 
 const RXMID_CAP = 8192
 const RXMID_AGE = 31 * DAY_MS
-const MIDACK_CAP = 16
-
-/** Tells the peer in one of the next frames that it need not send this text again. */
-export function owesMidAck(peer: PeerKey, mid: Hex): void {
-  const waiting = (state._midAck[peer] ??= [])
-  if (!waiting.includes(mid)) waiting.push(mid)
-  if (waiting.length > MIDACK_CAP) waiting.shift()
-}
+/** These stay whatever their age: who was away for long may be offered to send again what came right before. */
+const RXMID_KEPT = 256
 
 /** True for a resend of a text that was shown; it is acknowledged instead. An unseen id is noted. */
 export function midDup(peer: PeerKey, mid: Hex): boolean {
@@ -208,7 +204,7 @@ export function midDup(peer: PeerKey, mid: Hex): boolean {
   list.push([mid, now()])
   index.add(mid)
   let old = Math.max(0, list.length - RXMID_CAP)
-  while (list[old] && now() - list[old]![1] > RXMID_AGE) old++
+  while (old < list.length - RXMID_KEPT && now() - list[old]![1] > RXMID_AGE) old++
   for (const [gone] of list.splice(0, old)) index.delete(gone)
   return false
 }

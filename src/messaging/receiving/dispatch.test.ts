@@ -37,6 +37,16 @@ test.each([
   expect(shown()).toEqual(texts)
 })
 
+test('a text that is sent again after months, with others in between, stands there once', async () => {
+  vi.useFakeTimers()
+  for (const mid of ['a', 'b', 'a']) {
+    await deliverPayload(PEER, enc(mid), undefined, 1, mid.repeat(16))
+    vi.advanceTimersByTime(50 * 86_400_000)
+  }
+  vi.useRealTimers()
+  expect(shown()).toEqual(['a', 'b'])
+})
+
 test('what the peer said before it cleared the chat stays away also when a relay brings it later', async () => {
   const comes = (text: Uint8Array, counter: number) => deliverPayload(PEER, text, undefined, counter, undefined)
   await comes(Uint8Array.of(11), 5)

@@ -8,6 +8,7 @@ import type { Contact, Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { wirePlain } from '../payload/layer.ts'
 import { plugHandlers, unheard } from '../ports.ts'
+import { sxConfirm } from '../session/commit.ts'
 import { sidOf } from '../session/identity.ts'
 import { processEnvelope } from './envelope.ts'
 
@@ -56,6 +57,13 @@ test.each([['online', ['ab'.repeat(8)]], ['invisible', undefined]] as const)(
     await processEnvelope(first('are you there?'), {})
     expect(state._midAck[key]).toEqual(told)
   })
+
+test('nor does it matter who began that session', () => {
+  state.rxMid[key] = [['ab'.repeat(8), 1], ['cd'.repeat(8), 1, 1]]
+  c.sx = { r: 'i', ok: false, t0: 1 }
+  sxConfirm(key)
+  expect(state._midAck[key]).toEqual(['ab'.repeat(8)])
+})
 
 test('a frame of no session waits only if it came out of a mailbox: anybody may fill a queue with such', async () => {
   first('never sent')

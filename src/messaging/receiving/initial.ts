@@ -23,9 +23,8 @@ import { learnRoute, pfObsolete } from '../session/cached-first.ts'
 import { midOf, rkOf, X_TAIL, xGet } from '../session/ext.ts'
 import { deadAdd, deadHas, replaceSession, sessionSeedHex, sidOf, sxHold } from '../session/identity.ts'
 import { cachePeerPq } from '../session/peer-keys.ts'
-import { rxSt } from '../session/received.ts'
+import { owesMidAck, rxSt, sayWhatCame } from '../session/received.ts'
 import { resetCounters } from '../session/reset.ts'
-import { owesMidAck } from './acks.ts'
 import { noteInitial } from '../traces.ts'
 import { frameKey } from './frame-key.ts'
 import { lockPush } from './locked.ts'
@@ -226,16 +225,6 @@ function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, ep }: Initiate)
   state._mut++
   if (wasBroken) recoveredLine(peer)
 }
-
-/**
- * What came right before an absence was confirmed by nothing, and its session ends here: its author would take it for lost, and send
- * it again when nobody remembers it any more. Whoever is invisible says nothing.
- */
-function sayWhatCame(peer: PeerKey): void {
-  if (state.selfStatus === 'invisible') return
-  for (const [mid] of (state.rxMid[peer] ?? []).slice(-LAST_WORDS)) owesMidAck(peer, mid)
-}
-const LAST_WORDS = 8
 
 function refuse(peer: PeerKey, c: Contact, eph: Hex, mid: Hex | undefined, aware: boolean): void {
   deadAdd(peer, eph.slice(0, 16))

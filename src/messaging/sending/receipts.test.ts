@@ -149,6 +149,16 @@ test('what somebody wrote while they were ignored is never called read, also not
   expect(read()).toEqual([true, false, false, true])
 })
 
+test('nor is it when it goes once more on a new session', async () => {
+  const comes = (rctr: number) => deliverPayload(ANNA, Uint8Array.of(0x41), undefined, rctr, 'ab'.repeat(8))
+  anna.blocked = true
+  await comes(3)
+  resetCounters(ANNA)
+  delete anna.blocked
+  await comes(1)
+  expect(anna.shut).toEqual([1, 1])
+})
+
 test('a text may be read before enough relays have it, and begins to vanish on both sides', () => {
   const wrote = (text: string, more: Partial<Message> = {}): Message =>
     ({ who: 'me', text, ts: 1, id: text, mid: '0'.repeat(16), ttlMs: 10_000, ttlView: true, pending: true, ...more })

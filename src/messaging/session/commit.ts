@@ -11,6 +11,7 @@ import { neighbours } from '../ports.ts'
 import { repaintChat } from './bubbles.ts'
 import { replaceSession } from './identity.ts'
 import { cachePeerPq, pinBotGen, readBundle } from './peer-keys.ts'
+import { sayWhatCame } from './received.ts'
 import { resetCounters } from './reset.ts'
 
 /** The core's initiate, copied out of it: nothing here has to be freed. */
@@ -115,6 +116,7 @@ export function sxConfirm(key: PeerKey): void {
   if (!c.sx || c.sx.ok) return
   c.sx.ok = true
   delete c.sx.ib
+  sayWhatCame(key)
   state._mut++
   setTimeout(() => neighbours.drainPendingFiles(key))
 }

@@ -3,7 +3,7 @@
  */
 import { gConcat, readU32le, u32le, unhex } from '../../base/bytes.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey, ReceiveState } from '../../state/types.ts'
+import type { Hex, PeerKey, ReceiveState } from '../../state/types.ts'
 import { sidOf } from './identity.ts'
 import { isMid } from './mids.ts'
 
@@ -54,6 +54,24 @@ export function rxPassed(peer: PeerKey, cursor: number): void {
   st.n = cursor
   st.hi = st.hi.filter((counter) => counter >= cursor)
   runOn(st)
+}
+
+const MIDACK_CAP = 16
+
+/** Tells the peer in one of the next frames that it need not send this text again. */
+export function owesMidAck(peer: PeerKey, mid: Hex): void {
+  const waiting = (state._midAck[peer] ??= [])
+  if (!waiting.includes(mid)) waiting.push(mid)
+  if (waiting.length > MIDACK_CAP) waiting.shift()
+}
+
+/**
+ * A new session begins. What came right before an absence may have been confirmed by nothing that its author still got: they would take
+ * it for lost. Whoever is invisible says nothing.
+ */
+export function sayWhatCame(peer: PeerKey): void {
+  if (state.selfStatus === 'invisible') return
+  for (const [mid, , thrownAway] of (state.rxMid[peer] ?? []).slice(-MIDACK_CAP)) if (!thrownAway) owesMidAck(peer, mid)
 }
 
 const retiredName = (peer: PeerKey): Uint8Array | undefined => {

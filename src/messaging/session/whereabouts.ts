@@ -61,6 +61,7 @@ export function leaveBehind(key: PeerKey, m: Message): void {
   if (places.length) m.was = [...m.was ?? [], ...places].slice(-WAS_MAX)
   delete m.sctr
   delete m.all
+  delete m.w
 }
 /** Called before the frame queue of the session is dropped. */
 export function leaveSession(key: PeerKey): void {

@@ -1,6 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
+import { cameBack } from '../polling/absence.ts'
 import { m2Resend } from './resend.ts'
 
 const ANNA = 'a'.repeat(64)
@@ -49,6 +50,17 @@ test('a text on its way once more can still be taken back from whoever has it al
   const m = sent(2)
   again()
   expect([m.pending, m.was]).toEqual([true, [4]])
+})
+
+test('a text is not called lost by whoever was away until the word that it came had gone, too', () => {
+  const m = sent(0, { ts: NOW, r2: { n: 3, at: -1 } })
+  m2Resend(NOW + 25 * DAY, NOW)
+  vi.useFakeTimers({ now: NOW + 60 * DAY })
+  cameBack(34 * DAY)
+  m2Resend(NOW + 60 * DAY, NOW + 60 * DAY)
+  vi.useRealTimers()
+  expect(m.failed).toBeUndefined()
+  cameBack(0)
 })
 
 test.each<[string, number, boolean, boolean, Partial<Contact>?]>([

@@ -5,6 +5,7 @@ import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { REQ_AGE } from '../../store/index.ts'
 import { m2Stats } from '../mail/cells.ts'
+import { lastLeft } from '../polling/absence.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { eachMine, repaintChat } from '../session/bubbles.ts'
 import { sxHold } from '../session/identity.ts'
@@ -19,7 +20,7 @@ const WATCH_MS = 10 * DAY_MS
 
 /** `online`: since when this client is online. What fell due before is scattered over hours, never sent in one burst. */
 export function m2Resend(t: number, online: number): void {
-  for (const [key, c] of Object.entries(state.contacts)) sayGone(key, c, t)
+  for (const [key, c] of Object.entries(state.contacts)) sayGone(key, c, t, online)
   for (const key of Object.keys(state.sessions)) {
     const c = state.contacts[key]
     // A bot knows no message ids: it would carry a command out again. To somebody ignored nothing goes unasked.
@@ -45,9 +46,12 @@ export function m2Resend(t: number, online: number): void {
 }
 
 /** The last copy of a text has left the relays, and nobody has said that it came. */
-function sayGone(key: PeerKey, c: Contact, t: number): void {
+function sayGone(key: PeerKey, c: Contact, t: number, online: number): void {
+  const wentAt = lastLeft()
   const isLost = (m: Message): boolean => {
     const left = t - (m.sat ?? m.ts)
+    // Away for so long since, this device may have missed the word: relays let go of that, too.
+    if (online - wentAt > KEPT_MS && wentAt < t - left + KEPT_MS) delete m.w
     if (left > KEPT_MS - WATCH_MS && left <= KEPT_MS) m.w = 1
     return left > KEPT_MS && t - m.ts > REQ_AGE && !!m.w
   }
