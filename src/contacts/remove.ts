@@ -1,11 +1,10 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
 import { markDirty } from '../base/screens.ts'
-import { t } from '../base/text.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
 import { established, keepGroupsOnly, keepUnsent, purgePeerState, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
-import { addMessage, archForget } from '../store/index.ts'
+import { addNote, archForget } from '../store/index.ts'
 import { jot, save, strike } from '../vault/index.ts'
 import { avDropBlob } from './avatars/stored.ts'
 import { changeable } from './flags.ts'
@@ -106,7 +105,7 @@ export function deletedByPeer(key: PeerKey): void {
   strike('parted', key)
   if (!c || c.unknown || c.groupOnly || state.contacts[key] === c) return
   ensureSaved()
-  addMessage(SAVED_KEY, 'sys', t('saved.peerDeleted'))
+  addNote(SAVED_KEY, 'saved.peerDeleted')
   save('peer-deleted')
 }
 

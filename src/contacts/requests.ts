@@ -1,11 +1,10 @@
 /** Strangers who know one of the own usernames and ask to write. Each waits in the list until answered, added or ignored. */
 import { markDirty } from '../base/screens.ts'
-import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { incoming } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Hex } from '../state/types.ts'
-import { addMessage } from '../store/index.ts'
+import { addMessage, addNote } from '../store/index.ts'
 import { may, save } from '../vault/index.ts'
 import { readCard } from './add.ts'
 
@@ -39,7 +38,7 @@ export function takeRequest({ addr, sign, t: at, text, via }: StrangersRequest):
     sign: card.sign, dh: null, name: '', lastSeen: now(), unread: 0, messages: [], unknown: true, viaNick: nick,
   })
   Object.assign(c, { q, card: card.canon, introT: at, ...(card.bundle && { cardBundle: card.bundle }) })
-  if (!known) addMessage(key, 'sys', t('ct.introVia', { nick }))
+  if (!known) addNote(key, 'ct.introVia', { nick })
   const words = readable(text)
   const isNew = !!words && !c.messages.some((m) => m.who === 'them' && m.text === words)
   if (isNew) addMessage(key, 'them', words)

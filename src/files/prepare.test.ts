@@ -8,7 +8,7 @@ test('a picture that is passed on no longer says where its sender took it; a cle
   const picture = (bytes: Uint8Array) => ({ bytes: new Blob([bytes as BlobPart]), name: 'a.jpg', mime: 'image/jpeg', w: 64, h: 48 })
   const [head, body] = [SOI, join(frame(64, 48), scan(), EOI)]
   const passed = await cleanAgain(picture(join(head, segment(0xe1, 'Exif\0\0GPS 52.5N'), body)))
-  if ('msg' in passed) throw new Error(passed.msg)
+  if ('why' in passed) throw new Error(passed.why[0])
   expect([await bytesOf(passed), passed.w]).toEqual([join(head, body), 64])
   const clean = picture(jpeg())
   expect(await cleanAgain(clean)).toBe(clean)

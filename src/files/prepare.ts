@@ -3,18 +3,19 @@
  * never its name or declared type alone.
  */
 import { compressImage, imageDims, imgKind, isMetadataFree, isWalkable, photoAsJpeg, stripImageMeta, VID_PREPARED, vidPrepare } from '../media/index.ts'
+import type { Wording } from '../state/notes.ts'
 import { INLINE_IMG } from '../store/index.ts'
 import { fitName } from './sending/described.ts'
 import type { PreparedFile } from './types.ts'
 
 const TYPES = { jpeg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
 
-export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: string } | 'unreadable'> {
+export async function prepareFile(file: Blob): Promise<PreparedFile | { why: Wording } | 'unreadable'> {
   const name = fitName('name' in file ? String(file.name) : '')
   const declared = file.type.toLowerCase() || 'application/octet-stream'
   try {
     const video = await vidPrepare(file, declared)
-    if (video && !video.ok) return { msg: video.msg }
+    if (video && !video.ok) return { why: video.why }
     if (video) return 'sound' in video ? { bytes: video.sound, name, mime: declared } : ofVideo(video.file, video.mime)
     const kind = imgKind(new Uint8Array(await file.slice(0, 16).arrayBuffer()))
     if (kind === 'heif' || kind === 'tiff') {
@@ -28,14 +29,14 @@ export async function prepareFile(file: Blob): Promise<PreparedFile | { msg: str
   }
 }
 
-export async function cleanAgain(file: PreparedFile): Promise<PreparedFile | { msg: string }> {
+export async function cleanAgain(file: PreparedFile): Promise<PreparedFile | { why: Wording }> {
   if (file.as?.kind === 'voice' || file.as?.kind === 'note') return file
   const video = await vidPrepare(file.bytes, file.mime)
   if (!video) {
     const mime = await tracedPicture(file.bytes)
     return mime ? { ...file, ...(await ofPicture(new Blob([file.bytes], { type: mime }), file.name, mime)) } : file
   }
-  if (!video.ok) return { msg: video.msg }
+  if (!video.ok) return { why: video.why }
   return 'sound' in video ? { ...file, bytes: video.sound } : ofVideo(video.file, video.mime)
 }
 

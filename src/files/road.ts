@@ -2,8 +2,8 @@
  * Before relays kept files, these went over the session itself or through a channel of their own. A client whose core knows no
  * mail still takes these roads; for everybody else their code is never loaded.
  */
-import { t } from '../base/text.ts'
 import { delivery_v2 } from '../core/index.ts'
+import type { Wording } from '../state/notes.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import type * as OlderRoad from './older/index.ts'
@@ -35,8 +35,8 @@ export function olderRoadAgain(): void {
 }
 
 /** Why this file can't go to this contact. */
-export const refusalByOlderRoad = (key: PeerKey, file: PreparedFile): Promise<string | undefined> =>
-  olderRoad().then((road) => road.refusalFor(key, file), () => t('sys.fileNoLink'))
+export const refusalByOlderRoad = (key: PeerKey, file: PreparedFile): Promise<Wording | undefined> =>
+  olderRoad().then((road) => road.refusalFor(key, file), () => ['sys.fileNoLink'])
 
 /** A session with the contact came up. */
 export function hurryOlderRoad(key: PeerKey): void {

@@ -12,6 +12,7 @@ import {
 } from '../files/index.ts'
 import { groupKey, idIn } from '../state/keys.ts'
 import { isKept } from '../state/membership.ts'
+import { say } from '../state/notes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { safeMeta, save } from '../vault/index.ts'
@@ -41,7 +42,7 @@ const groupOfFiles = (g: GroupRecord): Addressee => ({
     // It may take longer to go than it is to be seen.
     delete m.expiry
   },
-  tell: (why) => toast(why),
+  tell: (why) => toast(say(why)),
   timer: g.disappearTtl ?? 0,
 })
 

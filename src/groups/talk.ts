@@ -7,6 +7,7 @@ import { eraseSent } from '../files/index.ts'
 import { announce, expiryFor, incoming, isInSight, isLookedAt, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
+import { noteOf } from '../state/notes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
 import { latest } from '../state/under-way.ts'
@@ -252,7 +253,7 @@ export function clearGroupChat(gid: Hex): void {
 
 /** Its creator signed two different events for one place: members may see different people in it. */
 export function noteFork(g: GroupRecord): void {
-  g.messages.push({ who: 'sys', text: t('grp.forkWarn'), ts: now(), id: mid() })
+  g.messages.push(noteOf('grp.forkWarn'))
   capMessagesG(g)
   toast(t('grp.forkToast', { name: g.name }))
 }

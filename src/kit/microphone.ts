@@ -13,6 +13,6 @@ export function micReason(refusal: unknown): MicReason {
 }
 
 /** `denied`: the caller's own words for a plain no. */
-export function micMsgKey(reason: MicReason, denied: string): string {
-  return { 'mic-none': 'mic.none', 'mic-busy': 'mic.busy', mic: denied }[reason]
+export function micMsgKey<Denied extends string>(reason: MicReason, denied: Denied): 'mic.none' | 'mic.busy' | Denied {
+  return ({ 'mic-none': 'mic.none', 'mic-busy': 'mic.busy', mic: denied } as const)[reason]
 }

@@ -13,7 +13,7 @@ export { jotGone, jotText, strikeText } from './sending/jotted.ts'
 export { keepUnsent } from './sending/unsent.ts'
 export { dropQueuedText, flushOutboxSoon, retryText, showPendingMe } from './sending/outbox.ts'
 export {
-  expiryFor, secsForTtl, supportsRead, TTL_SECS, ttlLabel, ttlShort, ttlWireFor, VIEW_TTL_SECS,
+  expiryFor, secsForTtl, supportsRead, TTL_KEYS, TTL_SECS, ttlLabel, ttlShort, ttlWireFor, VIEW_TTL_SECS,
 } from './payload/timers.ts'
 export { fileUndeposited, findMsgAny } from './session/bubbles.ts'
 

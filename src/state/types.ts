@@ -1,5 +1,7 @@
 /** The records the client holds in memory. Times are ms on this device's clock; keys of peers are 64 lower-case hex digits. */
 
+import type { Wording } from './notes.ts'
+
 export type PeerKey = string
 /** Whatever can fill the pane: a peer's key, `SAVED_KEY`, "g:" and the id of a group, or "c:" and that of a channel. */
 export type ConversationKey = string
@@ -53,6 +55,8 @@ export interface BotButton {
 export interface Message {
   who: 'me' | 'them' | 'sys' | 'call'
   text?: string
+  /** What a line of the client's own says, in whatever language: `text` is how it was said when it came. */
+  note?: Wording
   ts: number
   /** Local id, never sent: bubbles, menus and retries find the record by it. */
   id: string

@@ -2,7 +2,7 @@
 export { plugStore } from './ports.ts'
 
 // Lines of a conversation
-export { addMessage, ensureContact } from './messages.ts'
+export { addMessage, addNote, ensureContact } from './messages.ts'
 export { armSweep, dissolving, startLifetime, sweepExpired } from './expiry.ts'
 
 // Older history, and what goes when the store is full

@@ -29,7 +29,7 @@ const tools = {
     })
     const file = new File(parts, 'film.bin')
     const prepared = await prepareFile(file)
-    if (typeof prepared === 'string' || 'msg' in prepared) throw new Error('not prepared')
+    if (typeof prepared === 'string' || 'why' in prepared) throw new Error('not prepared')
     const whole = await digest(file)
     tasks.length = 0
     if (!(await sendFile(friend(), prepared))) throw new Error('not sent')

@@ -1,10 +1,10 @@
 /** Which of the older roads a file takes, and what becomes of its bubble. The copy on this device stands before anything leaves. */
-import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
 import { CAP_DECOUPLE, established, sendPresence } from '../../messaging/index.ts'
+import type { Wording } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
-import { addMessage, blobFromStored } from '../../store/index.ts'
+import { addNote, blobFromStored } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { repaint } from '../records.ts'
 import { startLifetime } from '../sending/link.ts'
@@ -27,10 +27,10 @@ async function takesStream(key: PeerKey, { size }: Blob, as: PreparedFile['as'])
 }
 
 /** Why this file can't go to this contact. */
-export async function refusalFor(key: PeerKey, { bytes, as }: PreparedFile): Promise<string | undefined> {
-  if (bytes.size > MAX_FILE) return t('sys.fileTooBig', megabytes(MAX_FILE))
+export async function refusalFor(key: PeerKey, { bytes, as }: PreparedFile): Promise<Wording | undefined> {
+  if (bytes.size > MAX_FILE) return ['sys.fileTooBig', megabytes(MAX_FILE)]
   if (bytes.size <= INLINE_MAX || (await takesStream(key, bytes, as))) return undefined
-  return t(state.contacts[key]?.disappearTtl ? 'sys.fileTooBigDisappearing' : 'sys.fileTooBigInline', megabytes(INLINE_MAX))
+  return [state.contacts[key]?.disappearTtl ? 'sys.fileTooBigDisappearing' : 'sys.fileTooBigInline', megabytes(INLINE_MAX)]
 }
 
 /** Until there is a session. A restart marks their bubbles as failed, and they can be sent again from here. */
@@ -64,7 +64,7 @@ async function send(key: PeerKey, m: Message, meta: Record<string, unknown>, as:
     void sendPresence(key)
   } else {
     m.failed = true
-    if (as?.kind !== 'voice') addMessage(key, 'sys', t('sys.fileSendFail'))
+    if (as?.kind !== 'voice') addNote(key, 'sys.fileSendFail')
   }
   save('xfer')
   repaint(m)

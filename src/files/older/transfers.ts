@@ -1,10 +1,10 @@
 /** Files that arrive in pieces over a session: what is half there, how long it waits, and when it is given up. */
 import { markDirty } from '../../base/screens.ts'
-import { t as text } from '../../base/text.ts'
 import { DAY_MS, now } from '../../base/time.ts'
+import type { NoteKey } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { IncomingTransfer } from '../../state/types.ts'
-import { addMessage, idbDelFile } from '../../store/index.ts'
+import { addNote, idbDelFile } from '../../store/index.ts'
 import { amSecondary, save, xferIndices } from '../../vault/index.ts'
 import { flat } from '../receiving/described.ts'
 
@@ -26,7 +26,7 @@ export async function dropXfer(tkey: string): Promise<void> {
   for (const index of held) await idbDelFile(xferKey(tkey, index))
 }
 
-export async function giveUpXfer(tkey: string, why = 'sys.fileIncomplete'): Promise<void> {
+export async function giveUpXfer(tkey: string, why: NoteKey = 'sys.fileIncomplete'): Promise<void> {
   const t = state.incomingFiles[tkey]
   if (!t) return
   deadXfer.add(tkey)
@@ -34,7 +34,7 @@ export async function giveUpXfer(tkey: string, why = 'sys.fileIncomplete'): Prom
   await dropXfer(tkey)
   const c = state.contacts[t.sk]
   if (!c || c.blocked) return
-  addMessage(t.sk, 'sys', text(why, { name: flat(String(t.meta?.['name'] ?? '')).slice(0, 80) || '…' }))
+  addNote(t.sk, why, { name: flat(String(t.meta?.['name'] ?? '')).slice(0, 80) || '…' })
   save('xfer')
   markDirty('chat', 'contacts')
 }

@@ -4,15 +4,13 @@
  * be closed meanwhile, and older history is in the archive.
  */
 import { hex, wipeBytes } from '../../base/bytes.ts'
-import { t } from '../../base/text.ts'
 import { DAY_MS, MINUTE_MS, now, sleep, span } from '../../base/time.ts'
 import { mail, scheduleRead } from '../../messaging/index.ts'
 import { shuffled } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import {
-  activeDownloads, addMessage, archChange, archRead, idbDelFile, newIdFor, startLifetime,
-  type wentToArchive,
+  activeDownloads, addNote, archChange, archRead, idbDelFile, newIdFor, startLifetime, type wentToArchive,
 } from '../../store/index.ts'
 import { job, may, mayChange, save, saveAhead, saveSoft, type Tempo } from '../../vault/index.ts'
 import type { Assembled } from '../engine/fetch.ts'
@@ -207,7 +205,7 @@ function later({ id }: Download, tempo = LACKING, none = false): false {
 function full(m: Message, download: Download): false {
   download.trouble = 'full'
   unwant(download)
-  if (!ofGroup(download)) addMessage(download.k, 'sys', t('sys.fileRecvSaveFail'))
+  if (!ofGroup(download)) addNote(download.k, 'sys.fileRecvSaveFail')
   save('f2')
   repaint(m)
   return false

@@ -1,12 +1,11 @@
 /** A link arrives: a peer's word about a file, believed in nothing before it was checked, and shown as a message at once. */
 import { dec, hex, HEX16, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { vidIsVideo } from '../../media/index.ts'
 import { incoming, midDup, stampLifetime, takePlaceBefore } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
-import { addMessage, INLINE_IMG } from '../../store/index.ts'
+import { addMessage, addNote, INLINE_IMG } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { file2_box_chunks, file2_chunks, file2_max, File2In } from '../../core/index.ts'
 import { FRAME_HEAD, MAIL_GOT, MAIL_LINK } from '../frames.ts'
@@ -107,7 +106,7 @@ function oldPeer(peer: PeerKey): void {
   const c = state.contacts[peer]
   if (!c || c.blocked || c.unknown || told.has(peer)) return
   told.add(peer)
-  addMessage(peer, 'sys', t('file2.oldPeer'))
+  addNote(peer, 'file2.oldPeer')
   save('f2')
   markDirty('chat', 'contacts')
 }

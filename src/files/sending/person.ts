@@ -1,11 +1,11 @@
 /** Files to one person, and to oneself. */
 import { toast } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { established, flushOutboxSoon, pskWrapOn, queueReinit } from '../../messaging/index.ts'
 import { anyReady } from '../../net/index.ts'
+import { say } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addMessage, addNote } from '../../store/index.ts'
 import { mayChange, save } from '../../vault/index.ts'
 import { repaint } from '../records.ts'
 import { byOlderRoad, olderRoad, refusalByOlderRoad } from '../road.ts'
@@ -19,9 +19,9 @@ export async function sendFile(key: PeerKey, file: PreparedFile | File, again?: 
   if (!to || !mayChange()) return false
   const isPicked = file instanceof File
   const mayWait = to.stays || again || (!isPicked && file.own) || anyReady('anonCh')
-  const why = state.migrated ? t('sys.migratedSend') : mayWait ? undefined : t('sys.fileNoLink')
+  const why = state.migrated ? 'sys.migratedSend' : mayWait ? undefined : 'sys.fileNoLink'
   if (why) {
-    to.tell(why)
+    to.tell([why])
     return false
   }
   return isPicked ? sendPicked(to, file) : sendTo(to, file, again)
@@ -48,8 +48,8 @@ function person(key: PeerKey): Addressee | undefined {
       if (seconds) Object.assign(m, { ttlMs: seconds * 1000, ttlView: true })
     },
     tell(why, late) {
-      if (late) toast(why)
-      addMessage(key, 'sys', why)
+      if (late) toast(say(why))
+      addNote(key, ...why)
       save('f2')
       repaint()
     },

@@ -6,7 +6,7 @@ import { DAY_MS, now, span } from '../../base/time.ts'
 import { clearingWaits } from '../../messaging/index.ts'
 import { run as latches } from '../../state/run.ts'
 import type { PeerKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addNote } from '../../store/index.ts'
 import { job, save, type Tempo } from '../../vault/index.ts'
 import { ports } from '../ports.ts'
 import { f2, isCurrent, messageOf, ofGroup, repaint } from '../records.ts'
@@ -128,7 +128,7 @@ export function noteFailed(record: OutRecord): void {
     if (record.g?.['retry']) toast(t('msg.retryFail'))
   } else {
     m.failed = true
-    if (!m.file?.voice) addMessage(record.k, 'sys', t('sys.fileSendFail'))
+    if (!m.file?.voice) addNote(record.k, 'sys.fileSendFail')
   }
 }
 

@@ -5,6 +5,7 @@
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { file2_max } from '../../core/index.ts'
+import type { Wording } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
 import { blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, posterKey } from '../../store/index.ts'
@@ -27,13 +28,13 @@ export interface Addressee {
   /** Gives the message of this file what messages have there. */
   dress(m: Message, file: PreparedFile | File): void
   /** Why nothing went: told where it is looked for. `late`: by now the person may look at something else. */
-  tell(why: string, late?: boolean): void
+  tell(why: Wording, late?: boolean): void
   /** Code of the timer by which messages disappear. */
   readonly timer: number
   /** Notes to oneself: nothing leaves this device. */
   readonly stays?: boolean
   /** It takes another road once the copy stands. Gives why it can't. */
-  otherRoad?(m: Message, file: PreparedFile, isThere: () => boolean): Promise<string | undefined>
+  otherRoad?(m: Message, file: PreparedFile, isThere: () => boolean): Promise<Wording | undefined>
   /** It is on its way. */
   begun?(): void
 }
@@ -71,7 +72,7 @@ export async function sendPicked(to: Addressee, picked: File): Promise<boolean> 
   const mine = keepingRole(() => before.then(async () => {
     const file = await prepareFile(picked)
     if (!to.messages()?.includes(m)) return false
-    const why = file === 'unreadable' ? t('sys.fileUnreadable') : 'msg' in file ? file.msg : undefined
+    const why: Wording | undefined = file === 'unreadable' ? ['sys.fileUnreadable'] : 'why' in file ? file.why : undefined
     // What stays on this device may stay as it is.
     const ready = why === undefined ? file as PreparedFile : to.stays && file !== 'unreadable' ? plain(picked) : undefined
     if (!ready) return takeAway(to, m, why!)
@@ -89,7 +90,7 @@ const plain = (file: File): PreparedFile => ({ bytes: file, name: file.name, mim
 
 function isTooLarge(to: Addressee, { size }: Blob): boolean {
   const most = file2_max()
-  if (size > most) to.tell(t('sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }))
+  if (size > most) to.tell(['sys.fileTooBig', { mb: Math.floor(most / 2 ** 20) }])
   return size > most
 }
 
@@ -143,7 +144,7 @@ function bubbleFor(to: Addressee, file: PreparedFile | File, again?: Message): M
 /** No copy on this device, so nothing was sent. A picked file is still where it was; anything else stays, to be tried again. */
 function notKept(to: Addressee, m: Message, file: PreparedFile, precious: boolean, err: string): false {
   if (!precious) {
-    return takeAway(to, m, t(err === DISK_FULL ? 'sys.fileNoRoom' : err === 'unreadable' ? 'sys.fileUnreadable' : 'sys.fileNotSentLocal'))
+    return takeAway(to, m, [err === DISK_FULL ? 'sys.fileNoRoom' : err === 'unreadable' ? 'sys.fileUnreadable' : 'sys.fileNotSentLocal'])
   }
   delete m.prog
   m.failed = true
@@ -154,7 +155,7 @@ function notKept(to: Addressee, m: Message, file: PreparedFile, precious: boolea
   return false
 }
 
-function takeAway(to: Addressee, m: Message, why: string): false {
+function takeAway(to: Addressee, m: Message, why: Wording): false {
   const messages = to.messages()!
   messages.splice(messages.indexOf(m), 1)
   to.tell(why, true)

@@ -4,6 +4,7 @@
  */
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
+import { say, type Wording } from '../../state/notes.ts'
 import { ports } from '../ports.ts'
 import { stripVideoMeta } from '../strip/strip.ts'
 import { VID_HEAD, vidClassify, vidLooksVideo, type VideoVerdict } from './classify.ts'
@@ -22,6 +23,8 @@ export interface Refused {
   ok: false
   /** For the person who wanted to send it. */
   msg: string
+  /** The same, for a line in a chat. */
+  why: Wording
 }
 export interface PreparedVideo {
   ok: true
@@ -52,7 +55,7 @@ export async function vidPrepare(file: Blob | null | undefined, mime: string): P
   try {
     head = new Uint8Array(await file.slice(0, VID_HEAD).arrayBuffer())
   } catch {
-    return { ok: false, msg: t('vid.readFail') }
+    return refused('vid.readFail')
   }
   const verdict = vidClassify(head, mime)
   if (!verdict) return null
@@ -94,11 +97,13 @@ async function vidHasVideoTrack(src: Blob, head: Uint8Array): Promise<boolean> {
   }
 }
 
+const refused = (...why: Wording): Refused => ({ ok: false, msg: say(why), why })
+
 function vidRefuseMsg(verdict: VideoVerdict | null, code?: string): Refused {
-  if (verdict && 'refuse' in verdict) return { ok: false, msg: t('vid.refuseFormat', { fmt: verdict.refuse }) }
+  if (verdict && 'refuse' in verdict) return refused('vid.refuseFormat', { fmt: verdict.refuse })
   const reason = verdict && 'refuseStrip' in verdict ? verdict.refuseStrip : code
   console.warn(`VID: video refused (${reason ?? '?'})`)
-  return { ok: false, msg: t('vid.refuseStrip') }
+  return refused('vid.refuseStrip')
 }
 
 let VID_SER: Promise<unknown> = Promise.resolve()

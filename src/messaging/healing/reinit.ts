@@ -5,13 +5,12 @@
 import { hex, HEX32, unhex } from '../../base/bytes.ts'
 import { sxT } from '../../base/faults.ts'
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
 import type { Peek } from '../../core/index.ts'
 import { becomeOnlyDevice } from '../../net/index.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Contact, Hex, OutboxItem, PeerKey, RekeyClaim } from '../../state/types.ts'
-import { addMessage, ensureContact, REQ_AGE } from '../../store/index.ts'
+import { addNote, ensureContact, REQ_AGE } from '../../store/index.ts'
 import { may, save } from '../../vault/index.ts'
 import { noteDrop } from '../drops.ts'
 import { GROUP } from '../payload/markers.ts'
@@ -131,7 +130,7 @@ export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
     if (!c || c.unknown || c.sync || !c.q || c.bot || heard || told) return
     deadAdd(key, e8)
     c.deadReqAt = now()
-    addMessage(key, 'sys', t('sys.peerCouldNotDecrypt'))
+    addNote(key, 'sys.peerCouldNotDecrypt')
     state._mut++
     return
   }
@@ -147,7 +146,7 @@ export function deadInit(key: PeerKey, peek: Peek, error: unknown): void {
     c.rkNext = { k: 1, v: eph }
     if (!told) {
       c.deadReqAt = now()
-      addMessage(key, 'sys', t('sys.deadInitReq'))
+      addNote(key, 'sys.deadInitReq')
       markDirty('contacts')
     }
   } else {
@@ -193,7 +192,7 @@ export function recoveredLine(key: PeerKey): void {
   // Two who know each other from a group alone have no chat, and none must begin by this.
   if (!c.messages.some(({ who }) => who === 'me' || who === 'them')) return
   c.rlAt = now()
-  addMessage(key, 'sys', t('sys.secureRestored'))
+  addNote(key, 'sys.secureRestored')
   repaintChat(key)
 }
 

@@ -4,11 +4,10 @@
  */
 import { gConcat, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addNote } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { pad, PSK_PLAIN, PSK_WRAP, unpad } from './format.ts'
@@ -93,7 +92,7 @@ function confirmLayer(key: PeerKey): void {
   if (!c.verified) {
     // The key is bound to both identity keys. A typed secret may have been guessed, so it proves the layer only.
     if (c.pskStrong) c.verified = true
-    addMessage(key, 'sys', t(c.pskStrong ? 'sys.verifiedByPsk' : 'sys.pskConfirmedWeak'))
+    addNote(key, c.pskStrong ? 'sys.verifiedByPsk' : 'sys.pskConfirmedWeak')
   }
   if (state.selected === key) markDirty('chat')
   save('psk')

@@ -6,7 +6,7 @@ import type { Contact, PeerKey } from '../../state/types.ts'
 
 /** Seconds by timer code; the code travels with the text and stands in the contact as its chat timer. */
 export const TTL_SECS: readonly number[] = [0, 30, 60, 3600, 86_400, 604_800]
-const TTL_KEYS = ['', 'ttl.l30s', 'ttl.l1m', 'ttl.l1h', 'ttl.l1d', 'ttl.l1w']
+export const TTL_KEYS: readonly string[] = ['', 'ttl.l30s', 'ttl.l1m', 'ttl.l1h', 'ttl.l1d', 'ttl.l1w']
 /** Seconds after viewing, by position on the dial. */
 export const VIEW_TTL_SECS: readonly number[] = [0, 10, 15, 30, 45, 60]
 

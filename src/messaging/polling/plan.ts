@@ -3,14 +3,13 @@
  * sender's counter, so receiving means walking counters upwards from a cursor. How many requests go out, and their shape,
  * depend only on how many contacts the user accepted: never on waiting mail.
  */
-import { t } from '../../base/text.ts'
 import { now, since } from '../../base/time.ts'
 import {
   DETECT_MAX, FAR_BOOST, fileFast, LANE_IDLE_MS, MSG_TTL_MS, nearOf, POLL_SLOTS, pollTier, shuffled, STUCK_MIN, W_LEVELS,
 } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addNote } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { isHot, stranger } from '../peers.ts'
 import { neighbours } from '../ports.ts'
@@ -296,6 +295,6 @@ export function afterScan(plan: WindowPlan, allUp: boolean): void {
   state.recvCursor[k] = target
   delete state.stuckSince[k]
   state._mut++
-  if (expired) addMessage(k, 'sys', t('sys.noteMissing', { n: target - cur }))
+  if (expired) addNote(k, 'sys.noteMissing', { n: target - cur })
   else console.warn(`Zelna: skipped ${target - cur} vanished frame(s) from ${k.slice(0, 8)} at ${cur}`)
 }

@@ -3,9 +3,10 @@ import { dec, hex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { mid as localId, now } from '../../base/time.ts'
+import { isNote } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
-import { addMessage, archFind, archForgetMessage, capMessages } from '../../store/index.ts'
+import { addNote, archFind, archForgetMessage, capMessages } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { MSGDEL_BYTES, msgDelHash, readMsgDel } from '../payload/retract.ts'
 import { neighbours } from '../ports.ts'
@@ -70,8 +71,8 @@ export function handlePskSignal(peer: PeerKey, set: number): void {
   const c = state.contacts[peer]
   if (!c) return
   c.peerPsk = set === 1
-  if (!c.peerPsk) addMessage(peer, 'sys', t(c.psk ? 'sys.pskPeerResetKept' : 'sys.pskPeerReset'))
-  else if (!c.psk) addMessage(peer, 'sys', t('sys.pskPeerOn'))
+  if (!c.peerPsk) addNote(peer, c.psk ? 'sys.pskPeerResetKept' : 'sys.pskPeerReset')
+  else if (!c.psk) addNote(peer, 'sys.pskPeerOn')
   save('psk')
   repaint(peer)
 }
@@ -81,7 +82,7 @@ export function addPanicAlert(peer: PeerKey, words: Uint8Array, mid?: Hex): void
   const c = state.contacts[peer]
   if (!c) return
   // The alert brings a session of its own. That anything was restored is not what has to be said above it.
-  if (c.messages.at(-1)?.text === t('sys.secureRestored')) c.messages.pop()
+  if (isNote(c.messages.at(-1), 'sys.secureRestored')) c.messages.pop()
   if (mid && c.messages.some((m) => m.panic && m.mid === mid)) return
   c.messages.push({
     who: 'them', panic: true, ...(mid && { mid }), panicMsg: dec(words).slice(0, PANIC_CHARS), text: t('panic.compromise'), ts: now(), id: localId(),

@@ -9,9 +9,10 @@ import { DAY_MS, MINUTE_MS, now, since, span } from '../../base/time.ts'
 import { env_accept, env_id, type Peek, type RecvInit } from '../../core/index.ts'
 import { scheduleBundleCheck } from '../../net/index.ts'
 import { pushSeenInit } from '../../state/ledgers.ts'
+import { isNote } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey } from '../../state/types.ts'
-import { addMessage, ensureContact } from '../../store/index.ts'
+import { addNote, ensureContact } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { answerCrossing, buriedCarrier, deadInit, recoveredLine } from '../healing/reinit.ts'
 import { memory } from '../memory.ts'
@@ -145,7 +146,7 @@ async function adoptOrRefuse(
   cachePeerPq(peer, init.peer_pq, init.peer_pq_gen, true)
   if (from.origin.via && !held && !c.viaLabel) nameInvite(peer, c, from.origin.via)
   if (held && oldDh && hex(oldDh) !== hex(dh)) {
-    addMessage(peer, 'sys', t('sys.keyChanged'))
+    addNote(peer, 'sys.keyChanged')
     repaintChat(peer)
   }
   if (ext.length) c.sync = true
@@ -213,7 +214,7 @@ function adopt(peer: PeerKey, c: Contact, init: RecvInit, { eph, ep }: Initiate)
   delete c.glAt
   delete c.rkPend
   // Whoever wrote what stayed closed sends it again on this session.
-  c.messages = c.messages.filter(({ who, text }) => who !== 'sys' || text !== t('sys.deadInitReq'))
+  c.messages = c.messages.filter((m) => !isNote(m, 'sys.deadInitReq'))
   delete c.dhHold // The peer itself brought its new key: repairs have nothing to ask the person any more.
   // After the reset, which clears both: every acknowledgement now names the initiate I gave up.
   if (retired) c.ackRet = retired
@@ -241,7 +242,8 @@ function nameInvite(peer: PeerKey, c: Contact, label: number): void {
   if (!invite) return
   c.viaLabel = label
   const isNamed = invite.name && invite.name !== t('wl.defaultName')
-  const name = isNamed ? invite.name : `#${label.toString(16)}`
-  addMessage(peer, 'sys', invite.web && !isNamed ? t('wl.cameViaLink') : t(invite.web ? 'wl.cameVia' : 'inv.firstVia', { name }))
+  const name = isNamed ? invite.name! : `#${label.toString(16)}`
+  if (invite.web && !isNamed) addNote(peer, 'wl.cameViaLink')
+  else addNote(peer, invite.web ? 'wl.cameVia' : 'inv.firstVia', { name })
   save('invite')
 }

@@ -4,11 +4,11 @@
  */
 import { hex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
-import { mid as localId, now } from '../../base/time.ts'
+import { now } from '../../base/time.ts'
+import { type NoteKey, noteOf } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
-import { addMessage, capMessages, REQ_AGE } from '../../store/index.ts'
+import { addNote, capMessages, REQ_AGE } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { pskTag } from '../payload/psk-tag.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
@@ -46,9 +46,9 @@ export function pskTagCheck(peer: PeerKey): void {
   tellOnce(peer, c.peerPskT ? 'sys.pskMismatch' : 'sys.pskDesync')
 }
 
-function tellOnce(peer: PeerKey, text: string): void {
+function tellOnce(peer: PeerKey, text: NoteKey): void {
   memory.pskDesyncNoted.add(peer)
-  addMessage(peer, 'sys', t(text))
+  addNote(peer, text)
   repaintChat(peer)
 }
 
@@ -85,7 +85,7 @@ export function lockPush(peer: PeerKey, payload: Uint8Array, counter: number, mi
 function lockedPlaceholder(peer: PeerKey): void {
   const c = state.contacts[peer]
   if (!c || c.blocked || c.messages.at(-1)?.locked) return
-  c.messages.push({ who: 'sys', text: t('sys.pskLockedHint'), ts: now(), locked: true, id: localId() })
+  c.messages.push({ ...noteOf('sys.pskLockedHint'), locked: true })
   capMessages(c, peer)
   incoming(peer)
 }

@@ -3,12 +3,11 @@
  * bundle with a higher prekey id, and that increase, for bots alone, resets the session.
  */
 import { markDirty } from '../../base/screens.ts'
-import { t } from '../../base/text.ts'
 import { now, since } from '../../base/time.ts'
 import { anyReady, fetchBundleAny } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, PeerKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addNote } from '../../store/index.ts'
 import { may, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { allMessages } from '../session/bubbles.ts'
@@ -94,7 +93,7 @@ async function botReset(key: PeerKey, newGen: number): Promise<boolean> {
       return true
     })
     if (!done) return false
-    addMessage(key, 'sys', t('sys.botRestarted'))
+    addNote(key, 'sys.botRestarted')
     save('bot-reset')
     markDirty('chat', 'contacts')
     void flushOutbox()

@@ -10,10 +10,11 @@ import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { anyReady } from '../../net/index.ts'
 import { pfLiveTag } from '../../state/ledgers.ts'
+import type { Wording } from '../../state/notes.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey, Quote, ResendRecord } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addMessage, addNote } from '../../store/index.ts'
 import { mayChange, save, saveNow } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { buildPayload, plainText, textFits } from '../payload/format.ts'
@@ -63,7 +64,7 @@ export async function sendTo(
   const text = plainText(typed)
   if (state.migrated) {
     refuse(key, text, existingId)
-    return systemLine(key, t('sys.migratedSend'))
+    return tell(key, 'sys.migratedSend')
   }
   const c = state.contacts[key]
   if (!c) return
@@ -169,7 +170,7 @@ async function contactFirst(one: Text): Promise<void> {
   }
   if (!found.bundle) {
     queue(one)
-    if (found.reached) systemLine(key, t('sys.queuedOffline'))
+    if (found.reached) tell(key, 'sys.queuedOffline')
     return
   }
   const w = pskWrapOn(key)
@@ -179,7 +180,7 @@ async function contactFirst(one: Text): Promise<void> {
     outcome = await startSession(key, c, found.bundle, textBody(one), pfLiveTag(), { mid: one.mid, user: true })
   } catch (error) {
     refuse(key, one.text, one.existingId)
-    return systemLine(key, t('sys.cryptoErr', { e: messageOf(error) }))
+    return tell(key, 'sys.cryptoErr', { e: messageOf(error) })
   }
   switch (outcome.kind) {
     case 'noQueue':
@@ -258,7 +259,7 @@ function refuse(key: PeerKey, text: string, existingId: string | null, final = f
   markDirty('chat', 'contacts')
 }
 
-function systemLine(key: PeerKey, text: string): void {
-  addMessage(key, 'sys', text)
+function tell(key: PeerKey, ...note: Wording): void {
+  addNote(key, ...note)
   markDirty('chat', 'contacts')
 }

@@ -1,12 +1,11 @@
 /** An own initiate becomes the peer's session, and is held until a frame on it proves that the peer opened it. */
 import { hex } from '../../base/bytes.ts'
 import { sxT } from '../../base/faults.ts'
-import { t } from '../../base/text.ts'
 import { DAY_MS, HOUR_MS, MINUTE_MS, now, span } from '../../base/time.ts'
 import { bundleRelay } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, InitiateRecord, PeerKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addNote } from '../../store/index.ts'
 import { neighbours } from '../ports.ts'
 import { repaintChat } from './bubbles.ts'
 import { replaceSession } from './identity.ts'
@@ -47,7 +46,7 @@ export function commitInit(key: PeerKey, c: Contact, init: Initiate, bundle: Uin
   if (o.repair && !o.user && c.dh && hex(dh) !== hex(c.dh)) {
     if (!c.dhHold) {
       c.dhHold = 1
-      addMessage(key, 'sys', t('sys.keyChanged'))
+      addNote(key, 'sys.keyChanged')
       repaintChat(key)
     }
     delete c.rkNext

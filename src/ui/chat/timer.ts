@@ -1,8 +1,8 @@
 /** The chat's own timer: every text sent from here then disappears after it. The peer is told nothing but the texts' own times. */
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { ttlShort } from '../../messaging/index.ts'
-import { addMessage } from '../../store/index.ts'
+import { TTL_KEYS, ttlShort } from '../../messaging/index.ts'
+import { addNote } from '../../store/index.ts'
 import { mayChange, save } from '../../vault/index.ts'
 import { openChat } from './open-chat.ts'
 
@@ -16,7 +16,8 @@ export function setChatDisappear(code: number): void {
   if (!mayChange()) return
   if (code === (c.disappearTtl ?? 0)) return
   c.disappearTtl = code
-  addMessage(key, 'sys', code ? t('sys.disappearOn', { ttl: ttlShort(code) }) : t('sys.disappearOff'))
+  if (TTL_KEYS[code]) addNote(key, 'sys.disappearOn', { ttl: { key: TTL_KEYS[code] } })
+  else addNote(key, 'sys.disappearOff')
   save('timer')
   markDirty('chat', 'contacts')
 }

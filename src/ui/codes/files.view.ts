@@ -9,6 +9,7 @@ import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { confirmFileRisk } from '../../media/index.ts'
 import { streamSeconds } from '../../optical/index.ts'
 import { beginOpticalExport, startOpticalImport, stopOpticalExport, warmCodes } from '../../optical/index.view.ts'
+import { say } from '../../state/notes.ts'
 import { SAVED_KEY } from '../../state/state.ts'
 import { mayChange } from '../../vault/index.ts'
 import { FILE_QR_MAX, packFile, unpackFile } from './packed.ts'
@@ -22,7 +23,7 @@ const openFileTransfer = (): void => openModal('mFileTx')
 async function exportFileOptical(picked: File): Promise<void> {
   if (picked.size > FILE_QR_MAX) return uiAlert(t('qr.fileTooBig', { mb: FILE_QR_MAX / 2 ** 20 }))
   const file = await prepareFile(picked)
-  if (file !== 'unreadable' && 'msg' in file) return uiAlert(file.msg)
+  if (file !== 'unreadable' && 'why' in file) return uiAlert(say(file.why))
   const bytes = file !== 'unreadable' && (await file.bytes.arrayBuffer().catch(() => undefined))
   if (!bytes) return uiAlert(t('sys.fileUnreadable'))
   const payload = packFile({ name: file.name, type: file.mime }, new Uint8Array(bytes))

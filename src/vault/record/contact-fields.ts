@@ -4,8 +4,7 @@
  */
 import { HEX32, hex, unhex } from '../../base/bytes.ts'
 import type { Piece } from '../../base/pieces.ts'
-import { t } from '../../base/text.ts'
-import { mid, now } from '../../base/time.ts'
+import { noteOf } from '../../state/notes.ts'
 import { SH_KEYS, type Contact, type Message, type PeerKey, type QueueRef, type SelfHeal } from '../../state/types.ts'
 import { isLegacyAutoName } from './legacy-name.ts'
 import { isPlain } from './record.ts'
@@ -187,7 +186,7 @@ function repaired(c: Contact): Contact {
   if (c.pskOk && c.pskStrong) c.verified = true
   if (c.verified && c.pskOk && !c.pskStrong && !c.verifiedManual) {
     c.verified = false
-    c.messages.push({ who: 'sys', text: t('sys.pskConfirmedWeak'), ts: now(), id: mid() })
+    c.messages.push(noteOf('sys.pskConfirmedWeak'))
   }
   return c
 }

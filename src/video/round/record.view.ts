@@ -8,8 +8,9 @@ import { conversation, shownConversation } from '../../chats/index.ts'
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { stripVideoMeta } from '../../media/index.ts'
+import type { NoteKey } from '../../state/notes.ts'
 import type { ConversationKey } from '../../state/types.ts'
-import { addMessage, fmtDur } from '../../store/index.ts'
+import { addNote, fmtDur } from '../../store/index.ts'
 import { mayChange, save } from '../../vault/index.ts'
 import { audioSession, endVoicePlayback, voiceSent } from '../../voice/index.ts'
 import { onLinuxShell, vnLinForget, vnMime } from './formats.ts'
@@ -64,8 +65,8 @@ export async function startCircleRec(chat = shownConversation()): Promise<void> 
   await record(circleRec)
 }
 
-function say(key: ConversationKey, text: string): void {
-  addMessage(key, 'sys', t(text))
+function say(key: ConversationKey, text: NoteKey): void {
+  addNote(key, text)
   save('circle')
   markDirty('chat')
 }

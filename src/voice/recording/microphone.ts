@@ -4,6 +4,7 @@
  */
 import { sriPrefetch } from '../../base/verified.ts'
 import { micMsgKey, micReason } from '../../kit/index.ts'
+import type { NoteKey } from '../../state/notes.ts'
 import { codec } from '../codec/thread.ts'
 import type { Note } from '../codec/note.ts'
 import { OPUS_RATE } from '../../base/opus.ts'
@@ -12,7 +13,7 @@ import tapWorklet from './tap.worklet.ts?worker&url'
 
 /** What the person is told. */
 export class VoiceTrouble extends Error {
-  constructor(readonly key: string, cause?: unknown) {
+  constructor(readonly key: NoteKey, cause?: unknown) {
     super(key, { cause })
   }
 }
@@ -113,7 +114,7 @@ export async function openMicrophone(gone: () => boolean, lost: () => void): Pro
   }
 }
 
-function fail(key: string, cause?: unknown): never {
+function fail(key: NoteKey, cause?: unknown): never {
   throw new VoiceTrouble(key, cause)
 }
 

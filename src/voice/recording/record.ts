@@ -10,8 +10,9 @@ import { t } from '../../base/text.ts'
 import { now } from '../../base/time.ts'
 import { conversation, shownConversation, type PreparedFile } from '../../chats/index.ts'
 import { lockBusy } from '../../lock/index.ts'
+import type { NoteKey } from '../../state/notes.ts'
 import type { ConversationKey } from '../../state/types.ts'
-import { addMessage } from '../../store/index.ts'
+import { addNote } from '../../store/index.ts'
 import { amSecondary, mayChange, save } from '../../vault/index.ts'
 import { endVoicePlayback } from '../playing/player.ts'
 import { openMicrophone, VoiceTrouble, type Microphone } from './microphone.ts'
@@ -100,8 +101,8 @@ export async function startVoiceRec(painted: () => Promise<unknown>, open = open
   }
 }
 
-function say(key: ConversationKey, text: string): void {
-  addMessage(key, 'sys', t(text))
+function say(key: ConversationKey, text: NoteKey): void {
+  addNote(key, text)
   save('voice')
   markDirty('chat')
 }

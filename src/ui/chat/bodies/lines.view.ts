@@ -3,12 +3,13 @@ import { lineOf, t } from '../../../base/text.ts'
 import { hhmm } from '../../../base/time.ts'
 import type { Body } from '../../../chats/index.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
+import { noteText } from '../../../state/notes.ts'
 import { callPill, systemLine } from '../log/marks.view.ts'
 import { callLabelKey, cutSign } from '../log/states.ts'
 import { textPreview } from './preview.ts'
 
 /** What the chat draws as an icon is no word. A person's own emoji is one. */
-export const noteBody: Body = { preview: (m) => cutSign(textPreview(m.text)).rest, draw: (m) => systemLine(m.text ?? '') }
+export const noteBody: Body = { preview: (m) => cutSign(textPreview(noteText(m))).rest, draw: (m) => systemLine(noteText(m)) }
 
 export const callBody: Body = {
   preview: (m) => `📞 ${t(callLabelKey(m))}`,
@@ -17,8 +18,8 @@ export const callBody: Body = {
 }
 
 export const alertBody: Body = {
-  preview: (m) => lineOf(`⚠ ${t('panic.danger')} · `, textPreview(m.text)),
-  searched: (m) => m.text,
+  preview: (m) => lineOf(`⚠ ${t('panic.danger')} · `, t('panic.compromise')),
+  searched: () => t('panic.compromise'),
   draw(m, { node: bubble }) {
     bubble.classList.add('alarm')
     const node = make('div', 'panicbubble')

@@ -9,7 +9,7 @@ import {
 } from '../../../messaging/index.ts'
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey, Quote } from '../../../state/types.ts'
-import { addMessage, capMessages, nameOf } from '../../../store/index.ts'
+import { addNote, capMessages, nameOf } from '../../../store/index.ts'
 import { save } from '../../../vault/index.ts'
 import { view } from '../view.ts'
 
@@ -30,7 +30,7 @@ export function maySay(key: PeerKey, c: Contact, compareCode: () => void): boole
     return false
   }
   if (state.migrated) {
-    addMessage(key, 'sys', t('sys.migratedSend'))
+    addNote(key, 'sys.migratedSend')
     markDirty('chat', 'contacts')
     return false
   }

@@ -10,7 +10,7 @@ import { now } from '../../../base/time.ts'
 import { pskChanged, pskTagCheck, retryLocked, sendPskSignal } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
-import { addMessage } from '../../../store/index.ts'
+import { addNote } from '../../../store/index.ts'
 import { derivePsk, mayChange, save } from '../../../vault/index.ts'
 import { pskIsGenerated } from './secret.ts'
 
@@ -25,7 +25,7 @@ export function toggleVerified(key: PeerKey): void {
   const c = state.contacts[key]
   if (!c || !mayChange()) return
   c.verified = c.verifiedManual = !c.verified
-  addMessage(key, 'sys', t(c.verified ? 'sys.verifiedOn' : 'sys.verifiedOff'))
+  addNote(key, c.verified ? 'sys.verifiedOn' : 'sys.verifiedOff')
   save('verified')
   markDirty('chat', 'contacts')
 }
@@ -46,8 +46,8 @@ export async function setPsk(key: PeerKey, secret: string): Promise<string | nul
     delete c.pskOk
     c.pskStrong = pskIsGenerated(secret)
     pskChanged(key)
-    if (!c.pskStrong) addMessage(key, 'sys', t('sys.pskWeak'))
-    addMessage(key, 'sys', t('sys.pskOn'))
+    if (!c.pskStrong) addNote(key, 'sys.pskWeak')
+    addNote(key, 'sys.pskOn')
     await layerChanged(key, 1)
     pskTagCheck(key)
     return null
@@ -64,7 +64,7 @@ export async function clearPsk(key: PeerKey): Promise<void> {
   delete c.peerPsk
   delete c.pskOk
   pskChanged(key)
-  addMessage(key, 'sys', t('sys.pskOff'))
+  addNote(key, 'sys.pskOff')
   await layerChanged(key, 0)
 }
 

@@ -9,6 +9,7 @@ import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { isShowable } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
+import { say } from '../../../state/notes.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, fileKeysState, idbDelFile } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
@@ -45,8 +46,8 @@ function deeds(m: Message, chat: Conversation): Deeds {
         const stored = await fromStored(m)
         if (!stored) throw new Error('the stored file cannot be read')
         const file = to.isOwn ? stored : await cleanAgain(stored)
-        if ('msg' in file) {
-          toast(file.msg)
+        if ('why' in file) {
+          toast(say(file.why))
           return false
         }
         return !!(await to.sendFile?.(file))

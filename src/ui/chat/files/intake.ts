@@ -8,6 +8,7 @@ import { shownConversation, type Conversation } from '../../../chats/index.ts'
 import { prepareFile } from '../../../files/index.ts'
 import { lockWhile } from '../../../lock/index.ts'
 import { isPhoto, type PhotoEditor } from '../../../photos/index.ts'
+import { say } from '../../../state/notes.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { armedForward } from '../forward/forward.ts'
 import { tookText, type Composer } from '../composer/send.ts'
@@ -65,7 +66,7 @@ async function prepareBeside(files: readonly File[], chat: Conversation): Promis
   for (const file of files) {
     const prepared = await prepareFile(file)
     if (prepared === 'unreadable') toast(t('sys.fileUnreadable'))
-    else if ('msg' in prepared) toast(prepared.msg)
+    else if ('why' in prepared) toast(say(prepared.why))
     else putBeside(prepared, chat)
   }
 }
