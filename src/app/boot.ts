@@ -10,7 +10,7 @@ import { t } from '../base/text.ts'
 import { withTimeout } from '../base/time.ts'
 import { compileCore } from '../base/verified.ts'
 import { endCallOnLeave } from '../calls/index.view.ts'
-import { captureWebAdd, maybeOpenWebAdd, webAddLanding } from '../contacts/index.view.ts'
+import { captureWebAdd, maybeOpenWebAdd, tellUnasked, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n, pressOnce, startLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
@@ -123,6 +123,7 @@ export async function boot(): Promise<void> {
   await guarded('the link that led here', maybeOpenWebAdd)
   await guarded('the end of the start', () => endVisit(visit, account.fresh))
   await guarded('the last import', tellLastImport)
+  void guarded('what could not be deleted', tellUnasked)
   started()
 }
 

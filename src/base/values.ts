@@ -47,6 +47,10 @@ export const VALUES = {
   zelna_quiet_boot: off,
   disp: json,
 
+  // contacts
+  /** Somebody could not be asked to delete a chat, and its owner has not read so yet. */
+  zelna_unasked: { ...off, goesWith: 'account' },
+
   // store
   zelna_born: { ...number, goesWith: 'account' },
   zelna_bk_last: { ...number, goesWith: 'reminders' },

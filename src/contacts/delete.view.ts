@@ -1,11 +1,12 @@
 /** Deleting a person: here only, or asking the other side to do the same first. */
+import { device } from '../base/device.ts'
 import { uiAlert } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, drawnText, el, openModal } from '../kit/index.view.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { mayChange } from '../vault/index.ts'
-import { canDeleteForBoth, deleteContact, deleteForBoth } from './remove.ts'
+import { canDeleteForBoth, deleteContact, deleteForBoth, UNASKED } from './remove.ts'
 
 /** How a question names the person. */
 export const calledOf = (c: Contact): string => (c.name ? t('contact.quoted', { name: c.name }) : t('contact.defaultName'))
@@ -39,7 +40,15 @@ async function both(): Promise<void> {
   const key = take()
   if (!key) return
   if (!canDeleteForBoth(key)) return deleteContact(key)
-  await uiAlert(t((await deleteForBoth(key)) === 'asked' ? 'al.delQueued' : 'al.delUnsent'))
+  if ((await deleteForBoth(key)) === 'asked') await uiAlert(t('al.delQueued'))
+  else await tellUnasked()
+}
+
+/** Also at the next start, if the page went before anybody had read it. */
+export async function tellUnasked(): Promise<void> {
+  if (!device.isOn(UNASKED)) return
+  await uiAlert(t('al.delUnsent'))
+  device.remove(UNASKED)
 }
 
 export function wireDeleteChoice(): void {

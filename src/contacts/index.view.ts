@@ -21,7 +21,7 @@ export { showCardQR } from './card-qr.view.ts'
 
 // Somebody known
 export { openContact } from './contact.view.ts'
-export { openDeleteChoice } from './delete.view.ts'
+export { openDeleteChoice, tellUnasked } from './delete.view.ts'
 
 // Pictures of people: a face has its letters or its icon first, and then the picture over them
 export { paintPersonAvatar, paintPicture, pictureOver } from './avatars/face.view.ts'

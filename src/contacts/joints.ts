@@ -3,7 +3,7 @@ import { keepUnsent } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { plugNote } from '../vault/index.ts'
-import { emptied, part } from './remove.ts'
+import { emptied, keepWay, part } from './remove.ts'
 
 export function joinContacts(): void {
   plugNote('cleared', (key: PeerKey) => {
@@ -17,6 +17,12 @@ export function joinContacts(): void {
     const c = state.contacts[key]
     if (!c) return
     part(key, c)
+    toForget(key)
+  })
+  plugNote('parting', (key: PeerKey) => {
+    const c = state.contacts[key]
+    if (!c) return
+    keepWay(key, c)
     toForget(key)
   })
   plugNote('blocked', (key: PeerKey, blocked: boolean) => {

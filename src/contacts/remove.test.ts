@@ -1,12 +1,14 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { hex } from '../base/bytes.ts'
+import { device } from '../base/device.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { useLanguage } from '../base/text.ts'
 import { chatScreen, plugChatScreen } from '../chats/index.ts'
 import { coreInit } from '../core/index.ts'
 import { acquainted } from '../core/people.fixture.ts'
 import { memory } from '../messaging/memory.ts'
+import { egressLength, leaveDeposits } from '../net/deposits.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { pending } from '../vault/saving/pending.ts'
@@ -77,6 +79,29 @@ it('deleting another contact leaves the open chat open, and the notes to oneself
 it('without a relay that takes the request, deleting for both says that the other copy stays', async () => {
   expect(await deleteForBoth(key)).toBe('unsent')
   expect(state.contacts).toEqual({})
+})
+
+it('deleting for both takes the chat away at once, and whoever is killed before a relay was asked has it asked for by the next start', async () => {
+  joinContacts()
+  keys.vaultKey = new Uint8Array(32).fill(7)
+  takeNote()
+  state.outbox.push({ key, ts: 1, text: 'later' })
+  const stored = structuredClone({ contacts: state.contacts, outbox: state.outbox })
+  const session = state.sessions[key]!
+  const over = deleteForBoth(key)
+  const pressed = device.get('zelna_note')!
+  const left = (): string => JSON.stringify([state.contacts, state.outbox])
+  expect([left()].filter((text) => /Anna|"hi"|later/.test(text))).toEqual([])
+  await vi.waitFor(() => expect(egressLength()).toBe(1))
+  leaveDeposits()
+  expect(await over).toBe('unsent')
+  // The record that the next start reads is from before.
+  Object.assign(state, { noted: 0, archGone: [], ...stored })
+  state.sessions[key] = session
+  device.set('zelna_note', pressed)
+  takeNote()
+  expect([left()].filter((text) => /Anna|"hi"|later/.test(text))).toEqual([])
+  expect([state.archGone, state.outbox.map(({ key: to, ctrl, p }) => [to, ctrl, p])]).toEqual([[key], [[key, 'frame', '06']]])
 })
 
 it('a cleared chat is empty, and what was on its way to the archive does not come back', async () => {

@@ -1,7 +1,8 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
+import { device } from '../base/device.ts'
 import { markDirty } from '../base/screens.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { established, keepGroupsOnly, keepUnsent, purgePeerState, sendClearChat, sendWipe } from '../messaging/index.ts'
+import { established, keepGroupsOnly, keepUnsent, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { addNote, archForget } from '../store/index.ts'
@@ -78,20 +79,37 @@ export function part(key: PeerKey, c: Contact): void {
 }
 
 /** Everything kept under the person's key goes with the record: also what a send in flight commits later (messaging). */
-export function deleteContact(key: PeerKey): void {
+export const deleteContact = (key: PeerKey): void => leave(key, 'parted', part)
+
+/** `how` is told to the next start too, where no record may hold it yet. */
+function leave(key: PeerKey, how: 'parted' | 'parting', go: (key: PeerKey, c: Contact) => void): void {
   const c = key === SAVED_KEY ? undefined : changeable(key)
   if (!c) return
   letGo(c)
   if (c.avBlob) avDropBlob(c.avBlob)
   void archForget(key)
-  part(key, c)
-  jot('parted', key, 1)
+  go(key, c)
+  jot(how, key, 1)
   if (state.selected === key) {
     state.selected = null
     chatScreen().clear()
   }
   save('delete-contact')
   markDirty('contacts', 'chat')
+}
+
+/** What a request to them is sealed with. */
+const WAY = [
+  'sign', 'dh', 'q', 'mainQ', 'cardBundle', 'blocked', 'caps', 'peerPq', 'peerPqGen', 'peerPqAt', 'myRefreshAt',
+  'oe', 'sx', 'oEp', 'ackRet', 'lastIn', 'sync', 'skS', 'glAt',
+] as const satisfies (keyof Contact)[]
+
+/** Only the way to them is left, in no list, and the request that waits for it. Once that has left, groups drop whom nothing binds. */
+export function keepWay(key: PeerKey, c: Contact): void {
+  const way = Object.fromEntries(WAY.flatMap((name) => (c[name] === undefined ? [] : [[name, c[name]]]))) as Partial<Contact>
+  state.contacts[key] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way }
+  state.outbox = state.outbox.filter((item) => item.key !== key || item.ctrl)
+  queueWipe(key)
 }
 
 /**
@@ -115,10 +133,18 @@ export const canDeleteForBoth = (key: PeerKey): boolean => established(key)
 /** What is known of the peer's copy: whether its client obeys, nobody learns. */
 export type WipeOutcome = 'asked' | 'unsent'
 
-/** Asks first: the deletion takes along the session and the queue that carry the request. */
+/**
+ * Whoever presses this may have no time: what was said goes at once. The session and the queue that carry the request go after it, and
+ * where the page dies before, the next start asks.
+ */
 export async function deleteForBoth(key: PeerKey): Promise<WipeOutcome> {
+  leave(key, 'parting', keepWay)
   const sealed = await sendWipe(key)
   const left = sealed && !state.outFrames[key]?.length
+  if (!left) device.turn(UNASKED, true)
   if (state.contacts[key]) deleteContact(key)
   return left ? 'asked' : 'unsent'
 }
+
+/** Somebody still has a chat that was to go on both sides, and the person may not have read so yet. */
+export const UNASKED = 'zelna_unasked'

@@ -57,6 +57,9 @@ export async function sendMsgDelete(key: PeerKey, m: Message): Promise<boolean> 
 /** Delete for both: the peer erases the contact and the chat. */
 export const sendWipe = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(WIPE), false)
 
+/** The same with the next outbox pass, also of a later start. */
+export const queueWipe = (key: PeerKey): void => queueInOrder(controlItem(key, hex(Uint8Array.of(WIPE))))
+
 /** 1: I set the shared secret; 0: I removed it. */
 export async function sendPskSignal(key: PeerKey, set: 0 | 1): Promise<void> {
   if (state.contacts[key]?.blocked) return
