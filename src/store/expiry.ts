@@ -8,6 +8,7 @@ import type { Message, PeerKey } from '../state/types.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { idbDelFile } from './files/delete.ts'
 import { ports } from './ports.ts'
+import { unquote } from './quotes.ts'
 
 const DISSOLVE_MS = 1050
 
@@ -47,13 +48,14 @@ export function sweepExpired(): void {
   for (const message of everyMessage()) changed = keepLifetime(message, at) || changed
   for (const [key, c] of Object.entries(state.contacts)) {
     if (key === state.selected) changed = fadeExpired(key, c.messages, at) || changed
-    const kept = keepLiving(c.messages, at)
+    const kept = keepLiving(c.messages, at, c._older)
     if (kept !== c.messages) {
       c.messages = kept
       changed = true
     }
     const older = c._older?.filter((message) => !isOver(message, at))
     if (older && older.length !== c._older!.length) {
+      for (const gone of c._older!) if (!older.includes(gone)) unquote(gone, c.messages, older)
       c._older = older
       changed = true
     }
@@ -94,11 +96,15 @@ function fadeExpired(key: PeerKey, messages: readonly Message[], at: number): bo
 }
 
 /** The same list when nothing went. */
-function keepLiving(messages: Message[], at: number): Message[] {
+function keepLiving(messages: Message[], at: number, older?: Message[] | null): Message[] {
   const kept = messages.filter((message) => !isOver(message, at) || dissolving.has(message.id))
   if (kept.length === messages.length) return messages
   const living = new Set(kept)
-  messages.filter((message) => !living.has(message)).forEach(dropFile)
+  for (const gone of messages) {
+    if (living.has(gone)) continue
+    dropFile(gone)
+    unquote(gone, kept, older)
+  }
   return kept
 }
 
@@ -119,7 +125,7 @@ function removeFaded(key: PeerKey, id: string): void {
   const at = list?.findIndex((message) => message.id === id) ?? -1
   if (!list || at < 0) return
   dropFile(list[at]!)
-  list.splice(at, 1)
+  for (const gone of list.splice(at, 1)) unquote(gone, c!.messages, c!._older)
   nextExpiryAt = 0
   repaintAndSave()
 }

@@ -229,6 +229,14 @@ describe('a disappearing message', () => {
     vi.useRealTimers()
   })
 
+  it('lives on in no quote', () => {
+    const reply = { id: 'id0', name: 'Anna', text: 'm0' }
+    chat(3, (i) => (i ? { reply: i === 1 ? reply : { ...reply, id: 'id1' } } : { expiry: now() - 1 }))
+    armSweep(now() - 1)
+    sweepExpired()
+    expect(c.messages.map((m) => m.reply?.id)).toEqual([undefined, 'id1'])
+  })
+
   it('that is being listened to is heard to its end', () => {
     let heard: string | undefined = 'voice'
     joinAudible({ plays: () => heard })

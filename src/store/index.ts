@@ -4,6 +4,7 @@ export { plugStore } from './ports.ts'
 // Lines of a conversation
 export { addMessage, addNote, ensureContact } from './messages.ts'
 export { armSweep, dissolving, startLifetime, sweepExpired } from './expiry.ts'
+export { messageGone, unquote } from './quotes.ts'
 
 // Older history, and what goes when the store is full
 export { archForget, archForgetMessage, archiveSweep, capMessages, LIVE_N, loadOlder, REQ_AGE, wentToArchive } from './history.ts'

@@ -3,7 +3,7 @@ import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey, Quote } from '../../state/types.ts'
-import { nameOfKey, shortOfKey } from '../../store/index.ts'
+import { messageGone, nameOfKey, shortOfKey } from '../../store/index.ts'
 import { QUOTE_CHARS } from '../payload/reply.ts'
 
 export interface ReplyTarget extends Quote {
@@ -50,6 +50,7 @@ export function cancelReply(): void {
 export function dropReplyTo({ id, mid }: Message): void {
   if (target?.id === (mid ?? id)) cancelReply()
 }
+messageGone.on(dropReplyTo)
 
 const quoteOf = ({ id, name, text }: Quote): Quote => ({ id, name, text: text.slice(0, QUOTE_CHARS) })
 

@@ -43,6 +43,15 @@ test('an answer that was begun no longer quotes what is deleted meanwhile', asyn
   expect(replyTarget()).toBeNull()
 })
 
+test('an answer no longer says what was deleted, neither here nor where it is still to arrive', async () => {
+  const mid = 'c'.repeat(16)
+  const rep = { id: mid, name: 'Anna', text: 'regretted' }
+  anna.messages = [line('regretted', { mid }), line('answer', { who: 'me', reply: { ...rep } }), line('other', { reply: { ...rep, id: 'x' } })]
+  state.outbox.push({ key: ANNA, ts: 1, text: 'answer', id: 'answer', rep })
+  await deleteSingleMessage(ANNA, 'regretted')
+  expect([anna.messages.map(({ reply }) => reply?.text), state.outbox[0]?.rep]).toEqual([[undefined, 'regretted'], null])
+})
+
 test('what was paged in from the archive can go, and a read-only tab deletes nothing', async () => {
   anna._older = [line('old')]
   vault.readOnly = true
