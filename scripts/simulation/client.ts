@@ -218,7 +218,8 @@ export async function start(around: Surroundings) {
       fetch: (id: string, name: string) => fetchFile(state.groups[id]!.messages.find(({ file }) => file?.name === name)!),
     },
     channels: {
-      create: createChannel, follow: subscribeCard, post: (id: string, text: string) => sendPost(id, text),
+      create: createChannel, follow: subscribeCard, post: (id: string, text: string, files: readonly Uint8Array[] = []) =>
+        sendPost(id, text, files.map((bytes, at) => ({ bytes: new Blob([bytes as BlobPart]), name: `${at}.bin`, mime: 'application/octet-stream' }))),
       posts: (id: string) => (state.channels[id]?.posts ?? []),
     },
     picture: async (bytes: Uint8Array): Promise<void> => {

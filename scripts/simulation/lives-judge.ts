@@ -18,6 +18,8 @@ interface Shown {
 /** What a group and a channel keep on a device. */
 const GROUP_KEPT = 400
 const CHANNEL_KEPT = 500
+/** As long as relays keep what nobody asked them to keep longer. */
+const FILES_KEPT_MS = 30 * 86_400_000
 
 export class LivesJudge {
   group: string | undefined
@@ -164,8 +166,9 @@ export class LivesJudge {
       } else if (!line.failed && !isMissed && !line.read && line.st !== 2) {
         wrong.push(`${one.text} is marked with ${line.pending ? 'a clock' : 'one tick'}`)
       }
-      // In older history it waits for whoever reads back so far.
-      if (one.text.startsWith('file-') && !isMissed && !['here', 'stranger'].includes(files.get(one.text)!) && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
+      // In older history it waits for whoever reads back so far. Relays keep no file for ever, and its reader is told.
+      const isHere = ['here', 'stranger', ...(this.world.clock.now - one.at > FILES_KEPT_MS ? ['missing'] : [])].includes(files.get(one.text)!)
+      if (one.text.startsWith('file-') && !isMissed && !isHere && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
     }
     const due = said.filter(({ text }) => !written.get(text)?.failed)
     const shown = got.map(({ text }) => ({ text, again: !!written.get(text)?.again || !written.has(text) || text.startsWith('file-') }))

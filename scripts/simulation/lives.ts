@@ -1,9 +1,8 @@
 /**
  * One seed, some lives: people who know each other write every day, in private, in a group and in a channel, send files, go away for
- * hours or weeks and come back, for days or for months. All waits are as long as they are for people. Meanwhile devices, lines and
+ * hours or weeks and come back, for days or for months. Or they only look in now and then, and months pass in seconds. All waits are as long as they are for people. Meanwhile devices, lines and
  * relays fail as they do. In the end everything works again, and everybody has what was said to them, once and in order.
  */
-import type { Plugin } from 'vite'
 import { Chance } from './clock.ts'
 import type { Copy } from './disk.ts'
 import { LivesJudge } from './lives-judge.ts'
@@ -29,6 +28,8 @@ export interface Plan {
   relays: number
   /** One of them never has room for files. */
   isOneFull: boolean
+  /** So often some of them look in, and nobody does for minutes or weeks in between. Otherwise they live from day to day. */
+  visits?: number
 }
 
 export function drawPlan(seed: number, chance: Chance): Plan {
@@ -42,6 +43,15 @@ export function drawPlan(seed: number, chance: Chance): Plan {
     hasChannel: chance.oneIn(2),
     relays: 2 + chance.whole(3),
     isOneFull: chance.oneIn(3),
+  }
+}
+
+export function drawVisits(chance: Chance): Plan {
+  const place = chance.pick(['chat', 'group', 'channel', 'all'])
+  return {
+    days: 0, people: 2 + chance.whole(3), texts: 0, history: chance.pick([0, 0, 0, 100, 1000]),
+    hasGroup: place === 'group' || place === 'all', hasChannel: place === 'channel' || place === 'all',
+    relays: 2 + chance.whole(3), isOneFull: chance.oneIn(3), visits: 6 + chance.whole(15),
   }
 }
 
@@ -111,6 +121,11 @@ class Lives {
     await world.pass(Math.max(0, morning + DAY - world.clock.now))
   }
 
+  async visit(): Promise<void> {
+    await this.#together(this.chance.pick([1, 3, 10, 20]))
+    await this.world.pass(this.chance.pick([10 * MINUTE, 5 * HOUR, DAY, 3 * DAY, 9 * DAY, 25 * DAY]))
+  }
+
   isAway(person: Person): boolean {
     const until = this.#until.get(person)
     if (until !== undefined && until <= this.world.clock.now) this.#until.delete(person)
@@ -120,10 +135,10 @@ class Lives {
   /** Some open Zelna for some minutes, each when they like. */
   async #together(texts: number): Promise<void> {
     const { chance, world, people } = this
-    const here = this.people.filter((person) => !this.isAway(person) && !chance.oneIn(4))
+    const here = this.people.filter((person) => !this.isAway(person) && !chance.oneIn(this.plan.visits ? 2 : 4))
     await this.#between()
     for (const person of here) if (!person.client) await this.arrive(person)
-    const minutes = chance.pick([0.5, 1, 2])
+    const minutes = chance.pick(this.plan.visits ? [0.1, 0.3, 1] : [0.5, 1, 2])
     if (chance.oneIn(3)) this.#found()
     for (let left = texts; left > 0; left--) {
       const person = chance.pick(here)
@@ -189,7 +204,8 @@ class Lives {
       for (let posts = chance.oneIn(3) ? 1 + chance.whole(12) : 1; posts > 0; posts--) {
         const line = chance.pick(person.lines)
         if (chance.oneIn(2)) line.set(line.state === 'up' ? 'down' : 'up')
-        await judge.toChannel((text) => client.channels.post(judge.channel!.id, text))
+        const files = chance.oneIn(5) ? [chance.bytes(chance.pick([5000, 150_000]))] : []
+        await judge.toChannel((text) => client.channels.post(judge.channel!.id, text, files))
       }
     } else {
       client.say(other.key, judge.toPerson(person, other))
@@ -280,7 +296,7 @@ class Lives {
           for (const other of this.people) if (other !== person) person.client?.look(other.key)
         }
         await this.world.pass(40 * SECOND)
-            faults = this.judge.faults()
+        faults = this.judge.faults()
         good = faults.length ? 0 : good + 1
       }
       if (!faults.length) break
@@ -309,10 +325,17 @@ async function newPhone(person: Person, copy: Copy): Promise<void> {
   person.world.tell(`${person.name} has a new phone, with an older copy`)
 }
 
-export async function playLives(seed: number, plugins?: Plugin[]): Promise<Story> {
+export const playVisits = (seed: number): Promise<Story> => {
+  const chance = new Chance(seed ^ 0x715175)
+  return tell(seed, chance, drawVisits(chance))
+}
+export const playLives = (seed: number): Promise<Story> => {
   const chance = new Chance(seed ^ 0x11fe5)
-  const plan = drawPlan(seed, chance)
-  const world = await World.make(seed, plan.relays, true, plugins)
+  return tell(seed, chance, drawPlan(seed, chance))
+}
+
+async function tell(seed: number, chance: Chance, plan: Plan): Promise<Story> {
+  const world = await World.make(seed, plan.relays)
   world.scale = 1
   world.tell(JSON.stringify(plan))
   const lives = new Lives(world, NAMES.slice(0, plan.people).map((name) => new Person(world, name)), chance, plan)
@@ -320,6 +343,7 @@ export async function playLives(seed: number, plugins?: Plugin[]): Promise<Story
   try {
     await lives.begin()
     while (lives.today < plan.days) await lives.day()
+    for (let left = plan.visits ?? 0; left > 0; left--) await lives.visit()
     await lives.mend()
     faults.push(...(await lives.settle()))
   } catch (error) {

@@ -5,14 +5,17 @@
 import { playAbsence } from './absence.ts'
 import { ABSENCES } from './absences.ts'
 import { playGroup } from './group-play.ts'
-import { playLives } from './lives.ts'
-import { play } from './play.ts'
+import { playLives, playVisits } from './lives.ts'
+import { play, type Story } from './play.ts'
 import { playNamesStory } from './registry/stories.ts'
 import { playStorm } from './registry/storms.ts'
 
 const [first, end, step] = process.argv.slice(2, 5).map(Number) as [number, number, number]
 const kind = process.argv[5]
 const alone = end - first === 1
+const TOLD: Record<string, [letter: string, tell: (seed: number) => Promise<Story>]> = {
+  group: ['g', playGroup], lives: ['l', playLives], visits: ['v', playVisits],
+}
 if (kind && kind in ABSENCES) {
   const [fault] = await playAbsence(ABSENCES[kind as keyof typeof ABSENCES])
   console.log(fault ? `seed ${kind}: ${fault}\n.` : '.')
@@ -32,9 +35,9 @@ for (let seed = first; seed < end; seed += step) {
     console.log('.')
     if (kind === 'storm') continue
   }
-  // The seeds of two people stay theirs: a group takes the place of a story of its own.
-  const isGroup = kind === 'group' || (kind === 'both' && seed % 8 === 7)
-  const [letter, tell] = isGroup ? ['g', playGroup] as const : kind === 'lives' ? ['l', playLives] as const : ['', play] as const
+  // The seeds of two people stay theirs: others take the place of a story of their own.
+  const place = kind === 'both' ? { 5: 'visits', 7: 'group' }[seed % 8] : kind
+  const [letter, tell] = TOLD[place ?? ''] ?? ['', play]
   const { faults, told } = await tell(seed)
   if (alone) console.log(told.join('\n'))
   if (faults.length) console.log(`seed ${letter}${seed}: ${faults.join('; ')}`)

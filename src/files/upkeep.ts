@@ -32,14 +32,14 @@ export function filesTick(): void {
 export const sweepSoon = (): void => void (sweptAt = 0)
 
 /**
- * The session that carried a link was replaced before the peer said that it came: the same link goes once more. Who has it
- * takes it once.
+ * The session that carried a link was replaced before the peer said that it came, or the peer says that it never came: the same link
+ * goes once more. Who has it takes it once.
  */
 function linkAgain(): void {
   for (const record of Object.values(f2.out)) {
     if (record.ph < 2 || record.er || ofGroup(record) || busy.has(record.fid) || !record.sid) continue
     const m = messageOf(record)
-    if (!m || m.st === 2 || !established(record.k) || sidOf(record.k) === record.sid) continue
+    if (!m || m.st === 2 || !established(record.k) || (sidOf(record.k) === record.sid && m.sctr !== undefined)) continue
     record.ph = 1
     delete m.failed
     saveSoft('f2')

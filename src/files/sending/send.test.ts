@@ -32,6 +32,10 @@ vi.mock('../../vault/index.ts', async (real) => ({
   },
 }))
 
+vi.mock('../../core/index.ts', async (real) => ({
+  ...(await real<object>()), session_sid: (session: Uint8Array) => new Uint8Array(8).fill(session[0]!),
+}))
+
 beforeEach(async () => {
   await coreInit()
   set_delivery_v2(true)
@@ -142,6 +146,25 @@ test('a link that goes once more leaves the file where it is when its message ha
   record.ph = 1
   // Deleted before anybody heard of it.
   expect(await sendLink(record)).toBe('gone')
+})
+
+test('a link that the peer never got goes once more, though their session is the same', async () => {
+  const anna = 'a'.repeat(64)
+  const id = (await storeFile(new Uint8Array(99)))!
+  const m: Message = { who: 'me', ts: 1, id: 'm1', failed: true, file: { id, name: 'a', mime: 'text/plain', size: 99 } }
+  state.contacts[anna] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [m], dh: new Uint8Array(32) }
+  m2Load()
+  await retrySend(m)
+  const record = recordOf(m.id)!
+  state.sessions[anna] = Uint8Array.of(1)
+  Object.assign(record, { ph: 3, sid: '01'.repeat(8) })
+  m.sctr = 4
+  filesTick()
+  expect(record.ph).toBe(3)
+  // What an acknowledgement makes of it that names this counter as passed over.
+  delete m.sctr
+  filesTick()
+  expect(record.ph).toBe(1)
 })
 
 test('a tab that another one took over from uploads no further piece, and the file goes on where it writes', async () => {

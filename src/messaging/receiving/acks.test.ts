@@ -7,7 +7,7 @@ import { abandonAllSessions } from '../healing/reinit.ts'
 import { cameBack } from '../polling/absence.ts'
 import { plugNeighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
-import { handleExt } from './acks.ts'
+import { handleExt, midDup } from './acks.ts'
 
 vi.mock('../../core/index.ts', async (load) => ({
   ...(await load<object>()),
@@ -61,6 +61,12 @@ describe('an acknowledgement', () => {
   ])('%s', (_case, report, settled, resent) => {
     hear(report)
     expect([delivered(), again()]).toEqual([settled, resent])
+  })
+
+  test('frees the link of a file that the peer gave up to go once more', () => {
+    Object.assign(anna.messages[3]!, { text: '', file: { name: 'a', mime: '', size: 1 } })
+    hear({ n: 4, skip: [2, 1], skipped: 1 })
+    expect([delivered(), again(), anna.messages[3]!.was]).toEqual([[1, 2, 4], [], [3]])
   })
 
   test('shows a text as lost that is older than a month and was not confirmed, while a later one was, until it is', () => {
@@ -171,4 +177,12 @@ describe('an acknowledgement', () => {
     handleReadReceipt(ANNA, gConcat(Uint8Array.of(READ), u32le(5)))
     expect([earlier.read, present.read]).toEqual([undefined, true])
   })
+})
+
+test('a text that went once more after a month, and lay at the relays for another one, is known again', () => {
+  const old = 'a'.repeat(16)
+  midDup(ANNA, old)
+  vi.advanceTimersByTime(60 * DAY)
+  for (let at = 0; at < 300; at++) midDup(ANNA, String(at).padStart(16, '0'))
+  expect(midDup(ANNA, old)).toBe(true)
 })

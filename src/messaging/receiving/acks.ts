@@ -18,7 +18,7 @@ import { sayLost } from '../session/lost.ts'
 import { isMid } from '../session/mids.ts'
 import { owesMidAck, readAck, type Ack } from '../session/received.ts'
 import { requeueControl, requeueMsgs } from '../session/requeue.ts'
-import { counterOf, neverLeft } from '../session/whereabouts.ts'
+import { counterOf, leaveBehind, neverLeft } from '../session/whereabouts.ts'
 import { pskTagCheck } from './locked.ts'
 
 const SKIP_RANGES = 32
@@ -120,7 +120,10 @@ function textsAcked(peer: PeerKey, c: Contact, sid: Hex, { initialCame, came, is
       m.st = 2
       delete m.failed
       changed = true
-    } else if (isLost(counter - 1) && isMid(m.mid) && m.text && !m.file) {
+    } else if (m.file && isLost(counter - 1)) {
+      // Without its counter no frame carries it any more, and the link goes once more.
+      leaveBehind(peer, m)
+    } else if (isLost(counter - 1) && isMid(m.mid) && m.text) {
       const once = `${sid}:${counter}`
       if (m.rsd === once) return
       m.rsd = once
@@ -187,7 +190,8 @@ function midAcked(peer: PeerKey, mid: Hex): void {
 // ── Texts seen before ────────────────────────────────────────────────────────────────────────────────────────────
 
 const RXMID_CAP = 8192
-const RXMID_AGE = 31 * DAY_MS
+/** A copy may leave a month after its text was written, and lie at the relays for another one. */
+const RXMID_AGE = 2 * REQ_AGE + 2 * DAY_MS
 /** These stay whatever their age: who was away for long may be offered to send again what came right before. */
 const RXMID_KEPT = 256
 

@@ -28,7 +28,7 @@ export function m2Resend(t: number, online: number): void {
     const due: Message[] = []
     eachMine(c, (m) => {
       if (m.st === 2 || m.pending || m.sctr === undefined || !isMid(m.mid) || !m.text || m.file || !m.ts) return
-      // The peer forgets message ids after a month and would show the text anew.
+      // Relays may keep it for a month more. By then the peer has forgotten its id, and would show the text anew.
       if (t - m.ts > REQ_AGE) return
       const plan = (m.r2 ??= { n: 0, at: mail2_next_resend(m.ts, m.ts, 0) })
       if (plan.at >= 0 && plan.at < online) plan.at = mail2_missed_resend(plan.at, online)
