@@ -51,6 +51,7 @@ export class Connection {
 
   constructor(private readonly house: House, private readonly road: Road, private readonly client: Client) {
     client.push = (push) => this.push(push)
+    client.end = () => this.end()
   }
 
   get isReady(): boolean {

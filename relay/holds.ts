@@ -85,7 +85,7 @@ export class Holds {
   }
 
   private hourOf(mailbox: Uint8Array): number {
-    const value = this.setting.mail.get(recordKey('h', mailbox))
+    const value = this.setting.mail.getReadable(recordKey('h', mailbox))
     return value ? hourIn(value) : 0
   }
 

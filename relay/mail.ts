@@ -148,7 +148,7 @@ export class Mail {
     const id = envelopeId(bytes, sha256)
     const { shelf } = this.boxes
     const isFile = isFileMail(box)
-    if (isFile ? this.files.knows(id, env) : shelf.find(box, id) || this.setting.mail.get(goneKey(env.day, id))) return { kind: 'Ok' }
+    if (isFile ? this.files.knows(id, env) : shelf.find(box, id) || this.setting.mail.getReadable(goneKey(env.day, id))) return { kind: 'Ok' }
 
     if (!mayLay(env, sha256)) return refused(MAIL_REFUSAL.proof)
     if (!client.pays(CHECK)) return refused(MAIL_REFUSAL.budget)

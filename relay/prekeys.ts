@@ -54,7 +54,7 @@ export class Prekeys {
     const { base, oneTime } = request
     const refused = unsigned(request, base.identity, this.setting.relayKey)
     if (refused) return refused
-    const known = this.setting.accounts.get(recordKey('b', base.identity))
+    const known = this.setting.accounts.getReadable(recordKey('b', base.identity))
     const bytes = encodeBundle({ ...base, oneTime: undefined })
     if (!known && !client.pays(lasting(bytes.length + MAX_POOL_BYTES))) return refusal(REFUSAL.busy)
     const changes: Change[] = []
@@ -116,7 +116,7 @@ export class Prekeys {
   }
 
   baseOf(account: Uint8Array): Uint8Array | undefined {
-    return this.setting.accounts.get(recordKey('b', account))
+    return this.setting.accounts.getReadable(recordKey('b', account))
   }
 
   private async takeBase(bytes: Uint8Array, from: Uint8Array): Promise<boolean> {
@@ -165,7 +165,7 @@ export class Prekeys {
   }
 
   private base(account: Uint8Array): Bundle | undefined {
-    const value = this.setting.accounts.get(recordKey('b', account))
+    const value = this.setting.accounts.getReadable(recordKey('b', account))
     return value && decodeBundle(value)
   }
 
@@ -178,7 +178,7 @@ export class Prekeys {
   }
 
   private pool(account: Uint8Array): Pool {
-    const value = this.setting.accounts.get(recordKey('p', account))
+    const value = this.setting.accounts.getReadable(recordKey('p', account))
     return value ? readPool(value) : NO_POOL
   }
 }

@@ -12,6 +12,7 @@ import type { Client } from './client.ts'
 import type { Handlers } from './handlers.ts'
 import { traceOf } from './links/followers.ts'
 import { NoRoom, nothing, type Announced, type Goods } from './links/goods.ts'
+import type { Owner } from './links/messages.ts'
 import type { Outbox } from './links/outbox.ts'
 import { refusal } from './refusal.ts'
 import { Serving } from './serving.ts'
@@ -132,12 +133,17 @@ export class Queues {
     return { holds: !owner.requireWork, deletion: NOTHING, filled: Math.min(100, Math.floor((100 * this.filled(queue)) / LINKED_PART)) }
   }
 
+  /** Whether another relay shows what only a queue's owner can have given it: he reads there, or once did. */
+  isReadAt(queue: Uint8Array, { key, signature }: Owner, relay: Uint8Array): boolean {
+    return this.check({ kind: 'FetchQueue', id: queue, key, signature, padTo: undefined }, relay) === undefined
+  }
+
   private hasMuch(from: Uint8Array): boolean {
     return this.setting.clock() - (this.crowding.get(hex(from)) ?? -Infinity) < CROWDED_MS
   }
 
   private deletionOf(queue: Uint8Array): Uint8Array | undefined {
-    return this.setting.mail.get(recordKey('d', queue))
+    return this.setting.mail.getReadable(recordKey('d', queue))
   }
 
   /** Which part of a queue's room is taken. */
@@ -237,7 +243,7 @@ export class Queues {
     this[owner ? 'lasting' : 'unclaimed'] += envelope.length
     const box = boxOf(envelope)
     // Without its owner's token no other relay takes it, so no crash may leave the one without the other.
-    const record = owner && { key: recordKey('r', box), value: this.setting.mail.get(recordKey('r', box)) }
+    const record = owner && { key: recordKey('r', box), value: this.setting.mail.getReadable(recordKey('r', box)) }
     const handle = await this.boxes.put({ box, id, bytes: envelope, day, ...label }, record ? [record, ...lines] : lines)
     // Nobody asks when a letter was served: in this place stands which came first.
     this.boxes.shelf.markServed(handle, ++this.arrivals)
@@ -282,7 +288,7 @@ export class Queues {
     const refused = this.check(request)
     if (refused) return refused
     if (request.kind === 'FetchQueueAck') client.received(requestId, request.receivedUpTo)
-    this.setting.links.seek('mail', request.id)
+    this.setting.links.seek('mail', request.id, request)
     const { shelf } = this.boxes
     const most = ((request.padTo ?? 0) & 0xffff) === SMALL_CLASS ? MAX_PER_SMALL_ANSWER : MAX_PER_ANSWER
     const serving = new Serving(this.boxes, request, most)
@@ -378,7 +384,7 @@ export class Queues {
   }
 
   private registration(queue: Uint8Array): Registration | undefined {
-    const value = this.setting.mail.get(recordKey('r', queue))
+    const value = this.setting.mail.getReadable(recordKey('r', queue))
     return value && read(value)
   }
 

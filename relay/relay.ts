@@ -185,6 +185,7 @@ async function serve(
       mail: { ...queues.goods, ...mailboxes.goods }, files: mailboxes.fileGoods, feeds: channels.goods, accounts: prekeys.goods, names: names.goods,
     },
     baseOf: (account) => prekeys.baseOf(account), vouches: (queue, tokenHash) => queues.vouches(queue, tokenHash),
+    isReadAt: (queue, owner, relay) => queues.isReadAt(queue, owner, relay),
   })
 
   const answers = new Answers({

@@ -22,6 +22,8 @@ export type Good =
   | 'read byte'
   /** A box that other relays are asked for, and one that they ask for here. */
   | 'sought box' | 'followed box'
+  /** What lies in a box is looked up for another relay, and a line of what another relay has is looked at. */
+  | 'shown box' | 'heard line'
   /** Everything is announced anew to a relay that lost its disk. */
   | 'new store'
   /** Newly kept. Those of files have a part of the disk of their own. */
@@ -81,6 +83,8 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
   const hourly = (kept: Kept, part: number, most = Infinity): Most => [() => Math.min(most, Math.max(LEAST_DISK, rooms[kept].most()) * part), HOUR_MS]
   // No relay takes more of its own people than the others take of it: honest ones never wait for each other.
   const bytes = (kept: Kept, part = 1 / 128) => ({ address: hourly(kept, part, limits.bytesPerHour), relay: hourly(kept, 1 / 8), all: hourly(kept, 1 / 8) })
+  /** Where questions have no limit, these have none. */
+  const wordsPerSecond = (amount: number): Most => perSecond(Math.max(amount, questionsPerSecond))
   return {
     'question': { address: perSecond(questionsPerSecond), relay: perSecond(questionsPerSecond), all: perSecond(4 * questionsPerSecond) },
     'handshake': { address: perMinute(handshakesPerMinute), relay: perMinute(handshakesPerMinute), all: perMinute(10 * handshakesPerMinute) },
@@ -89,6 +93,9 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
     'read byte': { address: perDay(limits.readBytesPerDay), relay: perDay(Infinity), all: perDay(limits.allReadBytesPerDay) },
     'sought box': { address: perMinute(soughtBoxesPerMinute), relay: perMinute(soughtBoxesPerMinute), all: perHour(limits.allSoughtBoxesPerHour) },
     'followed box': { address: perHour(0), relay: perHour(limits.allSoughtBoxesPerHour), all: perHour(10 * limits.allSoughtBoxesPerHour) },
+    // More than honest relays have for each other, and all of it together a fifth of a core.
+    'shown box': { address: perSecond(0), relay: wordsPerSecond(8000), all: wordsPerSecond(16_000) },
+    'heard line': { address: perSecond(0), relay: wordsPerSecond(20_000), all: wordsPerSecond(40_000) },
     'new store': { address: perHour(0), relay: perHour(20), all: perHour(1000) },
     'stored byte': bytes('stored byte'),
     'file byte': { address: hourly('file byte', 1 / 10, limits.fileBytesPerHour), relay: hourly('file byte', 1 / 2), all: hourly('file byte', 1 / 2) },

@@ -70,7 +70,7 @@ export class Feeds {
       knows: ({ box, id }) => this.isPurged(box) || this.holds(box, indexOf(id)),
       read: ({ box, id }) => {
         const channel = this.channel(box)
-        const item = channel && this.setting.feeds.get(itemKey(box, indexOf(id)))
+        const item = channel && this.setting.feeds.getReadable(itemKey(box, indexOf(id)))
         return item && encode(itemParcel, { key: channel.key, work: channel.work, item })
       },
       take: async (parcel, from) => {
@@ -128,7 +128,7 @@ export class Feeds {
     if (this.isPurged(feed)) return error(REFUSAL.feedPurged)
     const index = indexIn(item)
     if (index === undefined) return error('not a channel item')
-    const held = this.setting.feeds.get(itemKey(feed, index))
+    const held = this.setting.feeds.getReadable(itemKey(feed, index))
     // Said to an owner who went back to an old copy: to them "ok" would mean that this one is being read.
     if (held && !bytesEq(held, item)) return error(REFUSAL.feedTaken)
     if (held || this.holds(feed, index)) return { kind: 'Ok' }
@@ -215,7 +215,7 @@ export class Feeds {
   /** Also what it let go of because so many newer ones came. */
   private holds(feed: Uint8Array, index: number): boolean {
     const newest = this.channel(feed)?.newest
-    return newest !== undefined && (index < oldest(newest) || this.setting.feeds.get(itemKey(feed, index)) !== undefined)
+    return newest !== undefined && (index < oldest(newest) || this.setting.feeds.getReadable(itemKey(feed, index)) !== undefined)
   }
 
   private async *items(box?: Uint8Array): AsyncGenerator<Reference> {
@@ -231,12 +231,12 @@ export class Feeds {
   }
 
   private channel(feed: Uint8Array): Channel | undefined {
-    const value = this.setting.feeds.get(channelKey(feed))
+    const value = this.setting.feeds.getReadable(channelKey(feed))
     return value && decode(channelRecord, value)
   }
 
   private purgeOf(feed: Uint8Array): ValueOf<typeof purge> | undefined {
-    const value = this.setting.feeds.get(purgeKey(feed))
+    const value = this.setting.feeds.getReadable(purgeKey(feed))
     return value && decode(purge, value)
   }
 

@@ -200,7 +200,7 @@ export class Files {
   }
 
   private isErased(mailbox: Uint8Array, tag: Uint8Array): boolean {
-    return this.setting.mail.get(erasedKey(mailbox, tag)) !== undefined
+    return this.setting.mail.getReadable(erasedKey(mailbox, tag)) !== undefined
   }
 }
 

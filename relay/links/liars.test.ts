@@ -4,17 +4,20 @@ import { WebSocketServer } from 'ws'
 import { hex } from '../../src/base/bytes.ts'
 import { sleep } from '../../src/base/time.ts'
 import { acceptNoise, coreInit, randomBytes, x25519Public, type NoiseChannel } from '../../src/core/index.ts'
-import { dayOf, decodeRequest, encodeResponse, frame, ID_SIZE } from '../../src/wire/index.ts'
-import { Caller, dial, keyOf, TestMailbox } from '../caller.ts'
-import { startRelay, type Relay } from '../index.ts'
+import { dayOf, decodeRequest, encodeResponse, frame, ID_SIZE, type RequestOf } from '../../src/wire/index.ts'
+import { Caller, dial, keyOf, TestMailbox, TestQueue } from '../caller.ts'
+import { startRelay, type Relay, type RelayOptions } from '../index.ts'
+import { keysFrom } from '../keys.ts'
+import { Line } from './line.ts'
 import { KINDS, readMessage, readReply, writeMessage, writeReply, type Message, type Reply } from './messages.ts'
+import { linkProof } from './visits.ts'
 
 const ends: (() => unknown)[] = []
 afterEach(async () => {
   for (const end of ends.splice(0)) await end()
 })
-const start = async (log?: (line: string) => void): Promise<Relay> => {
-  const relay = await startRelay(log ? { log } : {})
+const start = async (options: RelayOptions = {}): Promise<Relay> => {
+  const relay = await startRelay(options)
   ends.push(() => relay.stop())
   return relay
 }
@@ -56,7 +59,7 @@ async function liar(): Promise<string> {
 
 test('a relay that lies is left alone, and texts go on between the others', async () => {
   const logged: string[] = []
-  const [one, two, lying] = [await start((line) => logged.push(line)), await start(), await liar()]
+  const [one, two, lying] = [await start({ log: (line) => logged.push(line) }), await start(), await liar()]
   for (const relay of [one, two]) await relay.link([one.line, two.line, lying])
   while (!logged.join().includes('proves nothing')) {
     await sleep(50)
@@ -87,3 +90,46 @@ test('only the relays of the network are told anything, and only when they prove
   expect(await say({ kind: 'News', outbox: 0, done: false })).toBe('Refused')
   expect(await caller.ask({ kind: 'Link', body: randomBytes(50).fill(99, 0, 1) })).toMatchObject({ kind: 'Error' })
 })
+
+/** A relay that only calls, and says what it likes. */
+async function caller(options: RelayOptions): Promise<{ relay: Relay; key: Uint8Array; say(message: Message): Promise<Reply | undefined> }> {
+  await coreInit()
+  const keys = keysFrom(randomBytes(32))
+  const relay = await start({ ...options, links: [`ws://127.0.0.1:1?key=${hex(keys.publicKey)}`] })
+  const line = await Line.open(dial(relay.line), keyOf(relay.line))
+  ends.unshift(() => line.close())
+  const say = async (message: Message) => {
+    const answer = await line.ask({ kind: 'Link', body: writeMessage(message) })
+    return answer.kind === 'Link' ? readReply(answer.body) : undefined
+  }
+  const { nonce } = (await say({ kind: 'Hello', key: keys.publicKey })) as Extract<Reply, { kind: 'Nonce' }>
+  const proof = linkProof(keys.secret, keyOf(relay.line), keys.publicKey, nonce)
+  expect(await say({ kind: 'Prove', proof, stores: Array.from({ length: 4 }, () => randomBytes(16)) })).toMatchObject({ kind: 'Done' })
+  return { relay, key: keys.publicKey, say }
+}
+
+test('no relay can say that an owner reads there, and so empty a queue elsewhere, unless the owner has signed that for it', async () => {
+  const { relay, key, say } = await caller({ limits: { envelopesPerQueue: 8 } })
+  const person = await Caller.connect(dial(relay.line), keyOf(relay.line))
+  await person.ask({ kind: 'Hello', anonymous: true })
+  for (const signedFor of [keyOf(relay.line), key]) {
+    const queue = new TestQueue(keyOf(relay.line))
+    await person.ask(queue.register())
+    const { signature } = Object.assign(new TestQueue(signedFor), { seed: queue.seed, key: queue.key, id: queue.id }).fetch() as RequestOf<'FetchQueue'>
+    await say({ kind: 'Follow', outbox: 0, boxes: [queue.id], isOwner: true, owners: [{ key: queue.key, signature }] })
+    for (let n = 0; n < 4; n++) expect(await person.ask(queue.deposit(randomBytes(100)))).toEqual({ kind: 'Ok' })
+    // It takes them, or says so.
+    const letters = new Set<string>()
+    for (let done = false; letters.size < 4;) {
+      const news = await say({ kind: 'News', outbox: 0, done })
+      const announced = news?.kind === 'News' ? news.announced : []
+      done = announced.length > 0
+      for (const { kind, id } of announced) if (KINDS[kind] === 'letter') letters.add(hex(id))
+      if (!done) await sleep(50)
+    }
+    await say({ kind: 'News', outbox: 0, done: true })
+    await person.ask(queue.deposit(randomBytes(100)))
+    const held = await person.ask(queue.fetch(60_000))
+    expect(held.kind === 'Envelopes' && held.envelopes.length).toBe(signedFor === key ? 1 : 5)
+  }
+}, 30_000)

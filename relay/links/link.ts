@@ -26,7 +26,9 @@ const LOOK_MS = 20_000
 /** What found no room on the disk is fetched again after so long. */
 const FULL_PAUSE_MS = 30_000
 const KNOCK_EVERY_MS = 50
-const CHECK_AGAIN_MS = 100
+const SHARE_AGAIN_MS = 100
+/** An answer with no news in it costs as much as so many. */
+const LINES_OF_AN_ANSWER = 50
 /** A restart of the other relay is nothing to speak of. */
 const TOLD_AFTER_MS = 60_000
 
@@ -35,8 +37,8 @@ export interface LinkHouse {
   goods: Readonly<Record<Kind, Goods>>
   journal: Journal
   chance: () => number
-  /** False while this link has had its share of checks. */
-  mayCheck(link: Link): boolean
+  /** False while this link has had its share. */
+  takes(link: Link, good: 'signature check' | 'heard line', amount: number): boolean
   /** What some link is fetching right now, by its reference: nothing is fetched twice at a time. */
   coming: Map<string, Promise<unknown>>
   /** Says who calls; fails when the other relay does not know this one. */
@@ -196,6 +198,8 @@ export class Link implements BridgedRelay {
       const { knocks } = this
       try {
         const { announced }: Extract<Reply, { kind: 'News' }> = await this.ask({ kind: 'News', outbox, done, later }, 'News', line)
+        // Whoever has always more to say, or knocks all the time, is heard at a pace that leaves others their turn.
+        await this.turn(line, 'heard line', LINES_OF_AN_ANSWER + announced.length)
         const refused = await this.fetch(line, outbox, announced)
         done = announced.length > 0 && (!refused.size || this.knowsLater)
         later = done && refused.size ? announced.flatMap((one, at) => (refused.has(one) ? [at] : [])) : undefined
@@ -211,6 +215,10 @@ export class Link implements BridgedRelay {
       }
     }
     throw new Error('closed')
+  }
+
+  private async turn(line: Line, good: 'signature check' | 'heard line', amount: number): Promise<void> {
+    while (line.isOpen && !this.house.takes(this, good, amount)) await sleep(SHARE_AGAIN_MS)
   }
 
   /** Ends early once `isOver`. */
@@ -254,7 +262,7 @@ export class Link implements BridgedRelay {
       }
       if (!wanted.length) continue
       // One by one: all of them at once may be more than a small relay ever does in a moment.
-      for (let left = wanted.length; left > 0 && line.isOpen;) this.house.mayCheck(this) ? left-- : await sleep(CHECK_AGAIN_MS)
+      for (let left = wanted.length; left > 0 && line.isOpen; left--) await this.turn(line, 'signature check', 1)
       const work = goods.read ? this.want(line, outbox, kind, wanted, goods) : this.keep(wanted, wanted.map(({ bytes }) => bytes!), goods)
       for (const one of wanted) coming.set(nameIn(one), work)
       try {

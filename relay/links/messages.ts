@@ -8,6 +8,8 @@ export const MAX_WANTED = 64
 const MAX_PARCEL = 60_200
 const MAX_ANNOUNCED = 2000
 export const MAX_FOLLOWED = 4000
+/** Of those whose owners read them there: each with what its owner signed. */
+export const MAX_OWNED = 500
 
 const id = fixed(16)
 const key = fixed(32)
@@ -29,6 +31,10 @@ export type OutboxName = (typeof OUTBOXES)[number]
 const announced = record({ kind: u8, box: id, id, bytes: optional(bytes(4096)) })
 export type AnnouncedLine = ValueOf<typeof announced>
 
+const owner = record({ key, signature: fixed(64) })
+/** What the owner of a queue showed to the relay that he reads it at. */
+export type Owner = ValueOf<typeof owner>
+
 const message = variants({
   /** The first: who calls. The answer is a number to sign. */
   Hello: [1, { key }],
@@ -39,8 +45,11 @@ const message = variants({
   Want: [4, { outbox: u8, what: u8, references: list(record({ box: id, id }), MAX_WANTED) }],
   /** Never answered: there are news. */
   Knock: [5, {}],
-  /** Somebody reads these boxes at the caller's. `isOwner`: whoever it is has shown their keys. */
-  Follow: [6, { outbox: u8, boxes: list(id, MAX_FOLLOWED), isOwner: added(flag) }],
+  /**
+   * Somebody reads these boxes at the caller's. `owners`: what opened each of them there, signed for the caller. Relays of an older
+   * build take its word for it, `isOwner`.
+   */
+  Follow: [6, { outbox: u8, boxes: list(id, MAX_FOLLOWED), isOwner: added(flag), owners: added(list(owner, MAX_OWNED)) }],
   /** The base of an account, for somebody who wants to write to it now. */
   Find: [7, { account: key }],
   /** Whether a token opens a delivery queue without work. */

@@ -135,7 +135,7 @@ export class Outbox {
    */
   async settle(goods: Offered): Promise<void> {
     const place = () => recordKey('=', enc(`homes ${this.mark}`))
-    const [written, next] = [this.store.get(place()), this.homes.save()]
+    const [written, next] = [this.store.getReadable(place()), this.homes.save()]
     if (this.isSettling || (written && bytesEq(written, next))) return
     this.isSettling = true
     try {

@@ -4,11 +4,12 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { waits } from '../../src/base/time.ts'
 import { coreInit, randomBytes } from '../../src/core/index.ts'
-import type { Client } from '../client.ts'
+import { Client } from '../client.ts'
 import { keysFrom } from '../keys.ts'
 import { Store } from '../store.ts'
+import { Followers } from './followers.ts'
 import type { Link } from './link.ts'
-import { readReply, writeMessage, type Message } from './messages.ts'
+import { OUTBOXES, readReply, writeMessage, type Message } from './messages.ts'
 import { linkProof, Visits, type VisitHouse } from './visits.ts'
 
 test('a relay that lost its disk too often for now gets everything later, although it does not call anew', async () => {
@@ -42,4 +43,41 @@ test('a relay that lost its disk too often for now gets everything later, althou
     await store.close()
     await rm(folder, { recursive: true })
   }
+})
+
+test('a relay that names boxes without end is answered at once, and shown what lies there at its own pace; another line takes the place of its oldest', async () => {
+  await coreInit()
+  const [own, other] = [keysFrom(randomBytes(32)), keysFrom(randomBytes(32))]
+  const link = { name: 'ab'.repeat(8), key: other.publicKey, isUp: true } as Link
+  let [left, shown] = [10, 0]
+  const share = { takes: (good: string) => good !== 'shown box' || left-- > 0 }
+  const mail = { followers: new Followers(), owners: new Followers(), show: async () => void shown++ }
+  const visits = new Visits({
+    keys: own, goods: {}, linkTo: () => link, shares: { ofRelay: () => share }, conduits: { lost: () => {} }, journal: { trouble: () => {} },
+    outboxes: Object.fromEntries(OUTBOXES.map((name) => [name, mail])),
+  } as unknown as VisitHouse)
+  const call = async () => {
+    const client = new Client(Date.now, share, 1)
+    client.end = () => client.ended()
+    const say = async (message: Message) => {
+      const answer = await visits.handlers.Link.answer({ kind: 'Link', body: writeMessage(message) }, client, 1)
+      return readReply((answer as { body: Uint8Array }).body)
+    }
+    const { nonce } = (await say({ kind: 'Hello', key: other.publicKey })) as { nonce: Uint8Array }
+    await say({ kind: 'Prove', proof: linkProof(other.secret, own.publicKey, other.publicKey, nonce), stores: [] })
+    return { client, say }
+  }
+  const { client, say } = await call()
+  const boxes = Array.from({ length: 4000 }, () => randomBytes(16))
+  expect(await say({ kind: 'Follow', outbox: 0, boxes })).toMatchObject({ kind: 'Done' })
+  await expect.poll(() => shown).toBe(10)
+  left = Infinity
+  await expect.poll(() => shown).toBe(4000)
+  let isOver = false
+  client.onEnd(() => { isOver = true })
+  const others = [await call(), await call(), await call()]
+  expect(isOver).toBe(false)
+  others.push(await call())
+  expect([isOver, visits.linesOf(link)]).toEqual([true, 4])
+  for (const one of others) one.client.ended()
 })

@@ -1,7 +1,7 @@
 /** The registry of names in a relay: nothing until it is given the file that the network's registry begins with. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
-import { chainId, Refusal, RULES, rulesOf } from '../../src/registry/index.ts'
+import { chainId, readGenesis, Refusal, RULES, rulesOf } from '../../src/registry/index.ts'
 import { CAPABILITY } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
@@ -17,6 +17,8 @@ export class Names {
   private registry: Registry | undefined
   private change: Promise<void> = Promise.resolve()
   private isOver = false
+  /** The file that was given last. */
+  private latest: Uint8Array | undefined
 
   constructor(private readonly house: RegistryHouse) {}
 
@@ -51,13 +53,16 @@ export class Names {
   }
 
   /** Another file is another network: what was kept of the one before stays where it is. */
-  begin(genesis: Uint8Array): Promise<void> {
-    return (this.change = this.change.catch(() => {}).then(async () => {
+  async begin(genesis: Uint8Array): Promise<void> {
+    const rules = rulesOf(genesis)
+    if (rules > RULES) throw new Error('this relay is too old for this registry of names: install the version that the others run')
+    if (rules < RULES) throw new Error('this registry of names began by older rules: run the version that its relays run, or begin it anew (npm run genesis -- FILE --from DATA)')
+    // What is no such file ends nothing.
+    readGenesis(genesis)
+    this.latest = genesis
+    await (this.change = this.change.catch(() => {}).then(async () => {
       const before = this.registry
       if (before && bytesEq(before.chain, chainId(genesis))) return
-      const rules = rulesOf(genesis)
-      if (rules > RULES) throw new Error('this relay is too old for this registry of names: install the version that the others run')
-      if (rules < RULES) throw new Error('this registry of names began by older rules: run the version that its relays run, or begin it anew (npm run genesis -- FILE --from DATA)')
       this.registry = undefined
       await before?.stop()
       this.registry = await this.open(genesis)
@@ -66,9 +71,9 @@ export class Names {
     }))
   }
 
-  /** Nobody looks at the file again before it changes: where the disk fails just now it is tried until it works. */
+  /** Nobody looks at the file again before it changes: where the disk fails just now it is tried until it works, or until there is another file. */
   private async open(genesis: Uint8Array): Promise<Registry | undefined> {
-    while (!this.isOver) {
+    while (!this.isOver && this.latest === genesis) {
       try {
         return await Registry.open(genesis, this.house)
       } catch (error) {

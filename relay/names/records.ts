@@ -63,7 +63,7 @@ export class Records {
 
   /** What lies here of a name: each lane's newest version. */
   here(mapKey: Uint8Array): Uint8Array[] {
-    return [0, 1, 2, 3].flatMap((lane) => this.house.store.get(recordKey('v', mapKey, Uint8Array.of(lane))) ?? [])
+    return [0, 1, 2, 3].flatMap((lane) => this.house.store.getReadable(recordKey('v', mapKey, Uint8Array.of(lane))) ?? [])
   }
 
   /** What somebody who looks a name up lacks. */
@@ -111,7 +111,7 @@ export class Records {
       }
     }
     for (const { at, key } of due) {
-      const bytes = store.get(recordKey('d', key))
+      const bytes = store.getReadable(recordKey('d', key))
       const placed = bytes && this.#place(bytes)
       // It stops waiting only once it is shown: the power may go in between.
       if (placed) await this.#keep(placed, bytes)
@@ -135,7 +135,7 @@ export class Records {
   }
 
   readonly goods: Goods = {
-    knows: ({ box, id }) => this.house.store.get(recordKey('i', box, id)) !== undefined,
+    knows: ({ box, id }) => this.house.store.getReadable(recordKey('i', box, id)) !== undefined,
     read: (reference) => this.#read(reference),
     take: async (bytes, from) => {
       if (!isSigned(bytes)) return false
@@ -149,8 +149,8 @@ export class Records {
   }
 
   #read({ box, id }: Reference): Uint8Array | undefined {
-    const place = this.house.store.get(recordKey('i', box, id))
-    const bytes = place && this.house.store.get(recordKey('v', place))
+    const place = this.house.store.getReadable(recordKey('i', box, id))
+    const bytes = place && this.house.store.getReadable(recordKey('v', place))
     return bytes && bytesEq(idOf(bytes), id) ? bytes : undefined
   }
 
@@ -179,7 +179,7 @@ export class Records {
   async #keep({ record, mapKey }: Placed, bytes: Uint8Array, from?: Uint8Array): Promise<void> {
     const { store, outbox } = this.house
     const place = gConcat(mapKey, Uint8Array.of(record.lane))
-    const known = store.get(recordKey('v', place))
+    const known = store.getReadable(recordKey('v', place))
     if (known && !isNewer(record, decode(nameRecord, known))) return
     const box = mapKey.slice(0, 16)
     const id = idOf(bytes)

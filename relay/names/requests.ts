@@ -173,7 +173,7 @@ export class Requests {
   }
 
   #known(queue: Uint8Array): ValueOf<typeof askedField> {
-    const value = this.house.store.get(recordKey('q', queue))
+    const value = this.house.store.getReadable(recordKey('q', queue))
     return value ? decode(askedField, value) : { bits: LEAST_REQUEST_BITS, hour: 0 }
   }
 }
