@@ -124,7 +124,7 @@ test('no relay can say that an owner reads there, and so empty a queue elsewhere
       const news = await say({ kind: 'News', outbox: 0, done })
       const announced = news?.kind === 'News' ? news.announced : []
       done = announced.length > 0
-      for (const { kind, id } of announced) if (KINDS[kind] === 'letter') letters.add(hex(id))
+      for (const { kind, box, id } of announced) if (KINDS[kind] === 'letter' && hex(box) === hex(queue.id)) letters.add(hex(id))
       if (!done) await sleep(50)
     }
     await say({ kind: 'News', outbox: 0, done: true })
