@@ -8,7 +8,7 @@ import { queue_card, req_delete_queue, resp_is_ok } from '../core/index.ts'
 import { qregArmOne, registerQueues, relays, type RelayEntry } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { InviteRecord } from '../state/types.ts'
-import { amSecondary, save, saveAhead } from '../vault/index.ts'
+import { amSecondary, jot, save, saveAhead } from '../vault/index.ts'
 
 /** At once: whoever writes to an address that the record forgot writes into a queue that nobody empties. True once the disk has it. */
 export function saveInvites(list: InviteRecord[]): Promise<boolean> {
@@ -52,11 +52,16 @@ export async function registerInvite(label: number): Promise<void> {
  */
 export async function revokeInvite(label: number): Promise<boolean> {
   // Before the first wait: a relay that connects meanwhile would be given the queue anew.
-  state.revoked = [...new Set([...state.revoked, label])]
-  state.invites = state.invites.filter((invite) => invite.label !== label)
+  withdraw(label)
+  jot('revoked', String(label), 1)
   const kept = saveAhead('invites')
   void deleteQueueAll(label).then((gone) => gone && forgetRevoked([label]))
   return kept
+}
+
+export function withdraw(label: number): void {
+  state.revoked = [...new Set([...state.revoked, label])]
+  state.invites = state.invites.filter((invite) => invite.label !== label)
 }
 
 function forgetRevoked(gone: readonly number[]): void {

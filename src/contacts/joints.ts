@@ -3,6 +3,7 @@ import { keepUnsent } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { plugNote } from '../vault/index.ts'
+import { withdraw } from './invites.ts'
 import { emptied, keepWay, part } from './remove.ts'
 
 export function joinContacts(): void {
@@ -25,6 +26,7 @@ export function joinContacts(): void {
     keepWay(key, c)
     toForget(key)
   })
+  plugNote('revoked', (label: string) => withdraw(Number(label)))
   plugNote('blocked', (key: PeerKey, blocked: boolean) => {
     const c = state.contacts[key]
     if (c) Object.assign(c, { blocked, unknown: false })

@@ -17,6 +17,7 @@ import { takeNote } from '../vault/saving/note.ts'
 import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
+import { revokeInvite } from './invites.ts'
 import { joinContacts } from './joints.ts'
 import { clearChat, clearChatHistory, deleteContact, deletedByPeer, deleteForBoth } from './remove.ts'
 
@@ -180,15 +181,17 @@ it.each([
   ['a cleared chat', () => void clearChat(key, false), () => [state.contacts[key]?.messages, state.archGone]],
   ['a deleted person', () => deleteContact(key), () => [state.contacts[key], state.archGone]],
   ['a blocked one', () => blockContact(key), () => [state.contacts[key]?.blocked, []]],
+  ['a link that was taken back', () => void revokeInvite(7), () => [state.invites, state.revoked]],
 ])('%s is not as before because the page was closed at once', (_name, press, left) => {
   joinContacts()
   keys.vaultKey = new Uint8Array(32).fill(7)
   takeNote()
+  state.invites = [{ label: 7 }]
   const stored = structuredClone(state.contacts[key]!)
   press()
   const pressed = left()
   // The next start reads a record that knows nothing of it.
-  Object.assign(state, { noted: 0, archGone: [] })
+  Object.assign(state, { noted: 0, archGone: [], revoked: [], invites: [{ label: 7 }] })
   state.contacts[key] = stored
   takeNote()
   expect(left()).toEqual(pressed)
