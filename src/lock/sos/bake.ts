@@ -8,7 +8,7 @@ import { t } from '../../base/text.ts'
 import { DAY_MS, now, since } from '../../base/time.ts'
 import { readCard, type Card } from '../../contacts/index.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
-import { extInit, fetchBundleFreshest, newMid, PANIC, wireOutCtl } from '../../messaging/index.ts'
+import { extInit, fetchBundleFreshest, newMid, PANIC, wirePlain } from '../../messaging/index.ts'
 import { borrowing, moreWork } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import { addrErrText, canonContact, linkParse, opensNames } from '../../store/index.ts'
@@ -48,10 +48,11 @@ export async function bakeSos(address: string, message: string, guard?: SosGuard
   const mid = before?.mid ?? newMid()
   let request: Uint8Array
   try {
-    // Without a one-time key: whoever went back to a copy of their account no longer has the latest of those.
+    // Without a one-time key, and outside of a shared secret: whoever went back to a copy of their account may have neither, and
+    // nobody sends this again.
     const sealed = send_initiate_queue_ext(
       state.account!, card.sign, found.bundle, unhex(queue.id), unhex(queue.token), queue.pow,
-      wireOutCtl(card.key, panicPayload(message)), extInit(mid), NOTHING, 0, false,
+      wirePlain(panicPayload(message)), extInit(mid), NOTHING, 0, false,
     )
     // Nobody can work on an alert later, and a relay asks for more while somebody floods the contact's queue.
     request = await moreWork(sealed.request) ?? sealed.request
