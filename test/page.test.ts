@@ -17,6 +17,32 @@ test('the page starts under its own policy, without an error', async () => {
   await visitor.close()
 })
 
+test('a sheet that comes back right after it went is open at once: nothing else is put over it', { tags: 'long' }, async () => {
+  const { page, close } = await world.person('quick')
+  const style = await page.evaluate(() => document.querySelector<HTMLLinkElement>('link[rel=stylesheet]')!.href)
+  const bare = await page.context().newPage()
+  await bare.goto(style)
+  await bare.addStyleTag({ url: style })
+  // It depends on a moment between two frames, so many are tried.
+  expect(await bare.evaluate(async () => {
+    const rest = (mostMs: number) => new Promise((go) => { setTimeout(go, Math.random() * mostMs) })
+    const missed = await Promise.all(Array.from({ length: 100 }, async () => {
+      const sheet = document.body.appendChild(document.createElement('div'))
+      let unseen = 0
+      for (let turn = 0; turn < 6; turn++) {
+        sheet.className = 'modal show'
+        if (!sheet.checkVisibility()) unseen++
+        await rest(300)
+        sheet.className = 'modal'
+        await rest(400)
+      }
+      return unseen
+    }))
+    return missed.reduce((all, one) => all + one)
+  })).toBe(0)
+  await close()
+})
+
 test('with its module held back, the page is painted at once and asks to reload after 15 s', async () => {
   const visitor = await world.person('waiting', {
     stored: { zelna_theme: 'light', zelna_fs_user: '1.3' },

@@ -22,10 +22,13 @@ export function pressOnce(): void {
   }, true)
 
   let first: Element | null = null
+  let before: MouseEvent | undefined
   const heed = (event: MouseEvent): void => {
     const place = placeOf(event.target)
-    if (event.detail < 2) first = place
-    if (place === first) return
+    const isSecond = event.detail > 1 || (!!before && isDoubleTap(before, event))
+    if (event.type === 'click') before = event
+    if (!isSecond) first = place
+    if (place === first && !(isSecond && (event.target as Element).closest?.(DEEDS))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -35,3 +38,13 @@ export function pressOnce(): void {
     if (event.detail > 1 && placeOf(event.target) !== first) event.preventDefault()
   }, true)
 }
+
+/** They send, pay, take and found. Once is meant; and by the second half the same button may record, or agree to a price. */
+const DEEDS = '.primary'
+
+/** Not every phone counts taps. */
+const isDoubleTap = (first: MouseEvent, second: MouseEvent): boolean =>
+  (second as PointerEvent).pointerType === 'touch' && second.timeStamp - first.timeStamp < DOUBLE_TAP_MS
+  && Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY) < DOUBLE_TAP_PX
+const DOUBLE_TAP_MS = 300
+const DOUBLE_TAP_PX = 30

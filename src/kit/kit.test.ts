@@ -178,6 +178,21 @@ test('a double click is one press: its second half answers nothing that the firs
   expect(pressed.slice(4)).toEqual(['row'])
 })
 
+test('of a double click or tap, what sends or pays hears the first half alone, whatever it does by then', () => {
+  document.body.innerHTML = '<main><button class="primary"><span></span></button></main>'
+  const press = vi.fn()
+  find('.primary')!.onclick = press
+  const click = (type: typeof MouseEvent, init: PointerEventInit) => find('span')!.dispatchEvent(new type('click', { bubbles: true, ...init }))
+  for (const detail of [1, 2, 3]) click(MouseEvent, { detail })
+  expect(press).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(1000)
+  for (const clientX of [0, 5, 200]) click(PointerEvent, { detail: 1, pointerType: 'touch', clientX })
+  expect(press).toHaveBeenCalledTimes(3)
+  // By keys, or by a program.
+  for (let turn = 0; turn < 2; turn++) find('.primary')!.click()
+  expect(press).toHaveBeenCalledTimes(5)
+})
+
 test('one menu at a time, walked by arrows, and the press that closes it does not open it again', async () => {
   const opener = find('#opener')!
   const chosen = vi.fn()
