@@ -38,8 +38,9 @@ test('an account with anything to lose is never "empty"', () => {
   born(0)
   const person = (messages: unknown[]) => ({ messages }) as Contact
   state.contacts[SAVED_KEY] = person([])
-  // Every account gets it, for names to come.
-  state.nsVault = { nsMaster: 'ab' }
+  // Every account gets them, for names to come.
+  const ns = { v: 1, next: 0, names: [], chain: 'ab' }
+  state.nsVault = { nsMaster: 'ab', ns }
   expect(freshEmpty()).toBe(true)
   const held: (() => void)[] = [
     () => void (state.contacts[SAVED_KEY] = person([{}])),
@@ -48,6 +49,10 @@ test('an account with anything to lose is never "empty"', () => {
     () => void (state.groups['ab'] = {} as never),
     () => void (state.channels['ab'] = {} as never),
     () => void (state.nsVault = { nsW2: 'money' }),
+    () => void (state.nsVault = { ns: { ...ns, names: [{}] } }),
+    () => void (state.nsVault = { ns: { ...ns, next: 1 } }),
+    () => void (state.nsVault = { ns: { ...ns, away: { names: [{}] } } }),
+    () => void (state.nsVault = { ns: 'of a later version' }),
   ]
   for (const fill of held) {
     clearState()

@@ -25,13 +25,18 @@ export function acctAged(legacy: boolean): boolean {
 
 /** Written for every account that can have names: nothing hangs on it while there are none. */
 const NAMES_GROUND = ['nsMaster', 'nsPins', 'nsIdx', 'stemRoutes']
+/** A start on a network with names also notes which one that is, in the list of the account's own. */
+const neverNamed = ({ ns }: Record<string, unknown>): boolean => {
+  const { next, names, away } = (ns ?? { next: 0, names: [] }) as { next?: unknown; names?: unknown; away?: unknown }
+  return next === 0 && Array.isArray(names) && !names.length && !away
+}
 
 /** Nothing would be lost with it: no person, no note, no invite, no name and no money. */
 export function freshEmpty(): boolean {
   const { contacts, invites, channels, groups, nsVault } = state
   return acctBorn() > 0
     && [invites, channels, groups].every((held) => Object.keys(held).length === 0)
-    && Object.keys(nsVault).every((field) => NAMES_GROUND.includes(field))
+    && Object.keys(nsVault).every((field) => field === 'ns' || NAMES_GROUND.includes(field)) && neverNamed(nsVault)
     && Object.entries(contacts).every(([key, contact]) => key === SAVED_KEY && contact.messages.length === 0)
 }
 
