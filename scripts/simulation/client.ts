@@ -6,6 +6,7 @@ import { settleAccount } from '../../src/app/account.ts'
 import { joinFloors } from '../../src/app/joints.ts'
 import { openStored } from '../../src/app/opening.ts'
 import { startRunning } from '../../src/app/running.ts'
+import { exportInner } from '../../src/backup/account/inner.ts'
 import { recordPutBack } from '../../src/backup/account/put-back.ts'
 import { reactivateSource } from '../../src/backup/move/move.ts'
 import { dec, hex } from '../../src/base/bytes.ts'
@@ -42,7 +43,9 @@ import { sendText } from '../../src/ui/chat/composer/say.ts'
 import { deleteMessage } from '../../src/ui/chat/deleting/delete.ts'
 import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import { setSelfStatus } from '../../src/ui/own/self-status.ts'
-import { adoptPick, amSecondary, idbDeviceSecret, keys, may, plugPage, saveNow, startVault, vaultBootPick } from '../../src/vault/index.ts'
+import {
+  adoptPick, amSecondary, idbDeviceSecret, keys, may, plugPage, readInner, saveAhead, saveNow, setMigrated, startVault, vaultBootPick, vgenBump, workEnded,
+} from '../../src/vault/index.ts'
 import type { Surroundings as Page } from '../../src/vault/surroundings.ts'
 import type { Disk } from './disk.ts'
 
@@ -237,6 +240,27 @@ export async function start(around: Surroundings) {
     },
     /** The record is a copy, and this device knows it, as after an import. */
     putBack: recordPutBack,
+    /** The account as a file holds it, or as a code carries it: then this device stops. */
+    async leave(byCode: boolean): Promise<string> {
+      await workEnded()
+      const inner = exportInner(byCode)
+      if (byCode) {
+        setMigrated(true)
+        await saveAhead('retired')
+      }
+      return inner
+    },
+    /** Another account takes the place of this one, without the password that it would come with. The next start is in it. */
+    async enter(inner: string, byCode: boolean): Promise<void> {
+      readInner(inner)()
+      vgenBump()
+      if (!byCode) {
+        state.migrated = false
+        recordPutBack()
+      }
+      if (!(await saveAhead('import'))) throw new Error('the import was not saved')
+      run.locking = true
+    },
     /** As the button of a device that stopped does. */
     useHereAgain: reactivateSource,
     readOnly: amSecondary,

@@ -66,3 +66,66 @@ test('a phone whose account was opened on a laptop says so within a minute, and 
   }
   await until(() => read(bert, phone).includes('before the phone heard of it'))
 })
+
+/** The account goes on at another device; a code leaves its files behind. */
+async function moved(from: Person, byCode: boolean): Promise<Person> {
+  const to = new Person(world, `${from.name}, new`)
+  people.push(to)
+  const settled = async <T>(work: Promise<T>): Promise<T> => {
+    let isOver = false
+    void work.finally(() => (isOver = true)).catch(() => {})
+    await until(() => isOver)
+    return work
+  }
+  const account = await settled(from.client!.leave(byCode))
+  if (!byCode) to.disk.putBack(from.disk.copy(), true)
+  for (const line of to.lines) line.set('down')
+  await settled((await to.open()).enter(account, byCode))
+  to.kill()
+  for (const line of to.lines) line.set('up')
+  await to.open()
+  return to
+}
+
+test.each([
+  ['file', 'file'], ['code', 'file'], ['code', 'code'],
+])('two who move in the same minute, by %s and by %s, lose nothing in their chat, their group and their channel', { tags: 'long' }, async (annas, berts) => {
+  world = await World.make(1, 3)
+  let [anna, bert] = (people = ['anna', 'bert'].map((name) => new Person(world, name))) as [Person, Person]
+  await anna.open()
+  anna.client!.add((await bert.open()).card(), 'Bert', false)
+  anna.client!.say(bert.key, 'hello')
+  await until(() => read(bert, anna).length === 1)
+  bert.client!.say(anna.key, 'hi')
+  await until(() => read(anna, bert).length === 1)
+  const { id: group } = anna.client!.groups.create('Chess', [bert.key]) as { id: string }
+  const news = anna.client!.channels.create('News')!
+  bert.client!.channels.follow(anna.client!.state.channels[news]!.card)
+  await until(() => !!bert.client!.state.groups[group])
+  bert.client!.groups.accept(group)
+  anna.client!.groups.say(group, 'welcome')
+  await until(() => bert.client!.state.groups[group]!.messages.length === 1)
+
+  const said: string[] = []
+  const bothSay = (text: string): void => {
+    said.push(text)
+    for (const [one, other] of [[anna, bert], [bert, anna]] as const) {
+      one.client!.say(other.key, text)
+      one.client!.groups.say(group, `${one.key} ${text}`)
+    }
+    void anna.client!.channels.post(news, text)
+  }
+  bothSay('right before')
+  anna = await moved(anna, annas === 'code')
+  bothSay('between')
+  bert = await moved(bert, berts === 'code')
+  bothSay('after')
+  const heard = () => [[anna, bert], [bert, anna]].map(([one, other]) => [
+    read(one!, other!).slice(1), one!.client!.state.groups[group]!.messages.flatMap(({ text }) => (text?.startsWith(other!.key) ? [text.split(' ').slice(1).join(' ')] : [])),
+  ])
+  await world.pass(10 * MINUTE, () => heard().flat().every((texts) => texts.length >= said.length))
+  await world.pass(MINUTE)
+  expect(heard()).toEqual([[said, said], [said, said]])
+  await until(() => bert.client!.channels.posts(news).length >= said.length)
+  expect(bert.client!.channels.posts(news).map(({ text }) => text)).toEqual(said)
+})

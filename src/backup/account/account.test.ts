@@ -2,9 +2,11 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { dec, hex, unhex } from '../../base/bytes.ts'
 import { account_new, account_sign, coreInit, open_local, session_seed } from '../../core/index.ts'
 import { acquainted } from '../../core/people.fixture.ts'
+import { sidOf } from '../../messaging/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { OutFrame } from '../../state/types.ts'
 import { deriveBackupKey, loadInner } from '../../vault/index.ts'
+import { ANNA, anna } from '../device.fixture.ts'
 import { exportInner } from './inner.ts'
 import { sealBundleWithPassword } from './seal.ts'
 
@@ -14,7 +16,6 @@ vi.mock('../../core/index.ts', async (load) => {
   return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
 })
 
-const ANNA = 'a'.repeat(64)
 let session: Uint8Array
 beforeAll(() => coreInit())
 beforeEach(() => {
@@ -34,6 +35,16 @@ it('a file carries no session, only what keeps a repeated first text from bringi
   for (const field of ['sessions', 'sendCtr', 'outFrames', 'recvCursor', 'pendingFirst']) expect(inner).not.toHaveProperty(field)
   state.seedHist[ANNA] = [...Array.from({ length: 15 }, (_, i) => `0${i}`), seed]
   expect(read(false).seedHist[ANNA]).toEqual(state.seedHist[ANNA])
+})
+
+it('a file names what was sealed and has not left: a group’s copies and deletions would never go again', () => {
+  state.contacts[ANNA] = anna()
+  state.outFrames[ANNA] = [{ gm: ['a group', 'a text'], n: 4, t: 1 }, { cf: '0a', n: 5, t: 2 }]
+  const s = sidOf(ANNA)
+  const waiting = { gmU: [{ gm: ['a group', 'a text'], n: 4, s, t: 1 }], ctlU: [{ p: '0a', n: 5, s, t: 2 }] }
+  expect(read(false).contacts[ANNA]).toMatchObject(waiting)
+  expect(read(true).contacts[ANNA]).not.toHaveProperty('gmU')
+  expect(state.contacts[ANNA]).not.toHaveProperty('gmU')
 })
 
 it('a move takes the sessions along as they stand', () => {

@@ -1,7 +1,8 @@
 /** The account as it leaves this device: its record, and what of it must not travel. */
-import { pushSeedHist, sessionSeedHex } from '../../messaging/index.ts'
+import { now } from '../../base/time.ts'
+import { pushSeedHist, sessionSeedHex, sidOf } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
-import type { Hex, PeerKey } from '../../state/types.ts'
+import type { Hex, PeerKey, SelfHeal } from '../../state/types.ts'
 import { stateToInner } from '../../vault/index.ts'
 
 /** Ratchets and counters: two devices that seal with the same ones would use a key twice. */
@@ -10,6 +11,7 @@ const LIVE = [
 ] as const
 
 interface Inner extends Record<string, unknown> {
+  contacts?: Record<PeerKey, SelfHeal>
   seedHist?: Record<PeerKey, Hex[]>
   nsv?: { nsWallet2?: { x?: unknown; away?: { x?: unknown } } | null }
 }
@@ -28,8 +30,25 @@ export function exportInner(optical: boolean): string {
   return JSON.stringify(inner)
 }
 
+/**
+ * What was sealed for a friend and has not left stays behind with the session. Texts and files say by themselves that they are on
+ * their way; a group's copies and deletions go to those that wait for a word, or nobody would send them again.
+ */
+function keepSealed(inner: Inner): void {
+  for (const [peer, frames] of Object.entries(state.outFrames)) {
+    const c = inner.contacts?.[peer]
+    if (!c) continue
+    const s = sidOf(peer) ?? ''
+    const copies = frames.flatMap(({ gm, n = -1, t = now() }) => (gm ? [{ gm, n, s, t }] : []))
+    const controls = frames.flatMap(({ cf: p, n = -1, t = now() }) => (p ? [{ p, n, s, t }] : []))
+    if (copies.length) c.gmU = [...c.gmU ?? [], ...copies]
+    if (controls.length) c.ctlU = [...c.ctlU ?? [], ...controls]
+  }
+}
+
 /** Their seeds stay: a first text that somebody repeats must not bring one of them back. */
 function leaveSessions(inner: Inner): void {
+  keepSealed(inner)
   const seeds = (inner.seedHist ??= {})
   for (const [peer, session] of Object.entries(state.sessions)) pushSeedHist(peer, sessionSeedHex(session), seeds)
   for (const field of LIVE) delete inner[field]
