@@ -10,7 +10,7 @@ import { ensureSaved } from '../../../contacts/index.ts'
 import { presenceInfo } from '../../../messaging/index.ts'
 import { SAVED_KEY } from '../../../state/state.ts'
 import type { ConversationKey, Message } from '../../../state/types.ts'
-import { canon } from '../../../store/index.ts'
+import { canon, messageGone } from '../../../store/index.ts'
 import { mayChange } from '../../../vault/index.ts'
 
 /** How this message gets there: its owner knows. */
@@ -72,6 +72,7 @@ export function dropForwardOf({ id }: Message): void {
   if (armed && isOf(armed)) clearFwdConfirm()
   for (const one of leaving) if (isOf(one)) leaving.delete(one)
 }
+messageGone.on(dropForwardOf)
 
 /** The send button was pressed. True: it is on its way. What was refused stays armed, for the next press. */
 export async function confirmForward(): Promise<boolean> {
