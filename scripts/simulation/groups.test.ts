@@ -196,19 +196,19 @@ test('what is said after an old copy was read is heard, also when the same copy 
   }
 })
 
-test('who is away for more than a day hears everything that somebody said meanwhile', { tags: 'long' }, async () => {
+test('who is away for more than a day hears everything that somebody said meanwhile, also what is no longer kept there', { tags: 'long' }, async () => {
   const { id, all: [anna, bert] } = await found('anna', 'bert') as { id: string; all: [Person, Person] }
   for (const person of [anna, bert]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert)((person) => texts(person).length === 2))
   bert.kill()
-  const said = Array.from({ length: 230 }, (_, i) => String(i + 1))
+  const said = Array.from({ length: 450 }, (_, i) => String(i + 1))
   for (const text of said) {
     anna.client!.groups.say(id, text)
     await world.pass(2 * SECOND)
   }
   await world.pass(26 * 60 * MINUTE * world.scale)
   await bert.open()
-  await until(() => texts(bert).length >= 232, 30 * MINUTE)
+  await until(() => texts(bert).length >= 452, 30 * MINUTE)
   expect(texts(bert).slice(2)).toEqual(said)
 })
 

@@ -159,6 +159,12 @@ export function hear(
     who: 'them', from: sender, name: nameOfKey(sender), ts: now(), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
   }
   if (wasTakenBack(g, m)) return save('group-delete')
+  // Its author did not know that it had come, and others needed a new number.
+  const same = g.messages.find((one) => one.from === sender && one.lamport === lamport && msgDelHash(one) === msgDelHash(m))
+  if (same) {
+    same.again = ctr
+    return save('group-hear')
+  }
   const timers = [ttlCode, g.disappearTtl ?? 0].map(secsForTtl).filter(Boolean)
   if (timers.length) {
     m.ttlMs = Math.min(...timers)
@@ -221,7 +227,7 @@ export function hearDelete(g: GroupRecord, sender: PeerKey, body: Uint8Array): v
   const m = g.messages.find(isNamed)
   if (m && isMeant(m)) {
     // The creator knows one of its numbers, others the other one: only its author can tell them.
-    if (m.again) for (const one of [m.ctr!, m.again]) oweWord(g, gDelFrame(g.id, author, one, msgDelHash(m)), recipients(g))
+    if (m.who === 'me' && m.again) for (const one of [m.ctr!, m.again]) oweWord(g, gDelFrame(g.id, author, one, msgDelHash(m)), recipients(g))
     // The creator may take back an own file, too.
     eraseSent(m)
     deleteSingleGroupMessage(g, m.id)

@@ -7,6 +7,7 @@ export { armSweep, dissolving, startLifetime, sweepExpired } from './expiry.ts'
 export { messageGone, unquote } from './quotes.ts'
 
 // Older history, and what goes when the store is full
+export { answeredUntil, isAnswered } from './answered.ts'
 export { archForget, archForgetMessage, archiveSweep, capMessages, LIVE_N, loadOlder, REQ_AGE, wentToArchive } from './history.ts'
 export { archChange, archFind, archRead } from './archive.ts'
 export { pruneForQuota } from './prune.ts'

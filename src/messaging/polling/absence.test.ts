@@ -4,13 +4,14 @@ import { COVER_PAD, SESSION_POLL_PAD } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import { m2Load } from '../mail/state.ts'
 import { m2Tick } from '../upkeep/tick.ts'
-import { answerPad, noteWhatWaits, olderMailWaits } from './absence.ts'
+import { answerPad, isStillRead, noteWhatWaits, olderMailWaits } from './absence.ts'
 import type { WindowPlan } from './plan.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
+vi.mock('../../core/index.ts', async (load) => ({ ...(await load<object>()), session_sid: () => new Uint8Array(8) }))
 beforeAll(async () => {
   await coreInit()
   set_delivery_v2(true)
@@ -51,4 +52,17 @@ test('says that mail of an absence still comes, until all of it is there', () =>
   expect(olderMailWaits()).toBe(true)
   noteWhatWaits(answered([3]))
   expect(olderMailWaits()).toBe(false)
+})
+
+test('a session that stands is read to its end before a younger one takes its place, and no longer', () => {
+  state.sessions['k'] = new Uint8Array()
+  m2Load({ on: Date.now() - DAY })
+  m2Tick()
+  const still = (...got: number[]): boolean => {
+    noteWhatWaits([{ k: 'k', sd: '0'.repeat(16), ctrs: [3, 4], near: 2, got: new Set(got), deferred: false } as unknown as WindowPlan])
+    return isStillRead('k')
+  }
+  expect([isStillRead('k'), still(3, 4), still(3), still(3, 4)]).toEqual([true, true, false, true])
+  vi.advanceTimersByTime(HOUR)
+  expect(isStillRead('k')).toBe(false)
 })

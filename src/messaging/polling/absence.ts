@@ -5,9 +5,10 @@
 import { DAY_MS, HOUR_MS, MINUTE_MS, now } from '../../base/time.ts'
 import { COVER_PAD, SESSION_POLL_PAD, updateStatus } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import type { Hex, PeerKey } from '../../state/types.ts'
 import type { WindowPlan } from './plan.ts'
 import { mail } from '../mail/state.ts'
+import { sidOf, sxHold } from '../session/identity.ts'
 import { isCaughtUp } from './caught-up.ts'
 
 const MOST_MINUTES = 20
@@ -25,6 +26,7 @@ const isLarge = (): boolean => {
 
 export function cameBack(awayMs: number): void {
   Object.assign(back, { since: now(), largeMs: largeAnswersMs(awayMs), left: now() - awayMs })
+  asked.clear()
 }
 
 /** When this device, or the copy that it started from, was last online before. */
@@ -35,7 +37,23 @@ export const answerPad = (): number => (isLarge() ? COVER_PAD : SESSION_POLL_PAD
 
 /** Whose mail filled all that was asked of them: more lies behind it. */
 const behind = new Set<PeerKey>()
+/** Sessions whose mail was asked for since. */
+const asked = new Set<Hex>()
 let told = false
+
+const FIRST_LOOK_MS = 5 * MINUTE_MS
+/**
+ * What the peer sealed on the session that stands still comes in. One that they began later takes its place after that: of all that was
+ * said in a group they send only the newest once more.
+ */
+export function isStillRead(k: PeerKey): boolean {
+  const sid = sidOf(k)
+  if (!sid || sxHold(k)) return false
+  if (!back.since) return !!mail.m2 // Nothing was asked for yet.
+  const passed = Math.abs(now() - back.since)
+  if (passed >= HOUR_MS) return false
+  return behind.has(k) || (!asked.has(sid) && passed < FIRST_LOOK_MS)
+}
 
 export const olderMailWaits = (): boolean => told
 
@@ -48,7 +66,8 @@ export const isCatchingUp = (): boolean =>
 
 /** After the answers of a tick. Only what an absence left is worth a word: a quick talk fills its window, too. */
 export function noteWhatWaits(plans: readonly WindowPlan[]): void {
-  for (const { k, ctrs, near, got, deferred } of plans) {
+  for (const { k, sd, ctrs, near, got, deferred } of plans) {
+    if (sd) asked.add(sd)
     if (deferred || (near > 0 && ctrs.slice(0, near).every((counter) => got.has(counter)))) behind.add(k)
     else behind.delete(k)
   }

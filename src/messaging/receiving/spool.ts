@@ -16,6 +16,7 @@ import { noteDrop } from '../drops.ts'
 import { yieldIfAsked } from '../gates.ts'
 import { m2Hold, m2Release, receiptsWait } from '../mail/cells.ts'
 import { m2Owner } from '../mail/state.ts'
+import { isStillRead } from '../polling/absence.ts'
 import { noteMoved, noteSpooled } from '../traces.ts'
 import { seen } from './dispatch.ts'
 import { processEnvelope } from './envelope.ts'
@@ -106,7 +107,7 @@ async function consumeAll(): Promise<void> {
       heldPeers.add(entry.rk!)
       continue
     }
-    if (initialOf && heldPeers.has(initialOf)) continue
+    if (initialOf && (heldPeers.has(initialOf) || isStillRead(initialOf))) continue
     const outcome = await consume(entry)
     if (outcome === 'keep') {
       kept.add(entry)

@@ -211,7 +211,8 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   }
 }
 
-const COPIES_MAX = 256
+/** As many as a group keeps. */
+const COPIES_MAX = 400
 /** Until the member confirms its copy, a replaced session may have taken it along. */
 function keepCopy(key: PeerKey, gm: [Hex, string], n: number): void {
   const c = state.contacts[key]

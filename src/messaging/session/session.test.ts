@@ -120,7 +120,8 @@ test.each([[{ all: 1 }, []], [{}, ['old']]] as const)('what somebody invisible a
   const [old] = wrote('old')
   delete old!.pending
   Object.assign(old!, { st: 1, sctr: 1, sat: Date.now() - 3 * DAY, ...more })
-  Object.assign(anna, { sync: true, hidAt: Date.now() - DAY, lastIn: Date.now() - DAY })
+  const lastIn = Date.now() - DAY
+  Object.assign(anna, { sync: true, hidAt: lastIn, lastIn })
   requeueUnacked(ANNA)
   expect(waiting()).toEqual(again)
 })
