@@ -4,25 +4,32 @@
  * a minute no longer counted: it must stop nobody whom a dead one would not.
  */
 import { span } from '../base/time.ts'
-import { elapsed, world } from './world.ts'
+import { world } from './world.ts'
 
 /** Neither of them alone can lose it. */
 const ENOUGH = 2
 const PATIENCE_MS = 60_000
 
-/** Since when it has taken nothing. By the object asked, so that one without room for files still counts for texts. */
-const refusingSince = new WeakMap<object, number>()
+/**
+ * Its first and its latest refusal since it took something. Only the time between them counts: after one long ago it was just not asked.
+ * By the object asked, so that one without room for files still counts for texts.
+ */
+const refusals = new WeakMap<object, { first: number; latest: number }>()
 
 export function noteTaken(relay: object): void {
-  refusingSince.delete(relay)
+  refusals.delete(relay)
 }
 
 /** For reasons of its own: what is wrong with one request says nothing about the relay. */
 export function noteRefusing(relay: object): void {
-  if (!refusingSince.has(relay)) refusingSince.set(relay, world.now())
+  refusals.set(relay, { first: refusals.get(relay)?.first ?? world.now(), latest: world.now() })
 }
 
-const isCountedOn = (relay: object): boolean => !refusingSince.has(relay) || elapsed(refusingSince.get(relay)!) < span(PATIENCE_MS)
+function isCountedOn(relay: object): boolean {
+  const { first, latest } = refusals.get(relay) ?? { first: 0, latest: 0 }
+  // The clock may have been set back in between.
+  return latest >= first && latest - first < span(PATIENCE_MS)
+}
 
 /** Where all of them were silent it was the line, which says nothing about any. */
 export const enoughOf = (relays: readonly object[]): number =>
