@@ -101,10 +101,11 @@ describe('a long chat', () => {
 
   it('keeps own files live that their reader has not heard of: their link may have to go again', async () => {
     const file = { name: 'tickets', mime: 'text/plain', size: 9, id: 'f1' }
-    chat(170, (i) => (i < 2 ? { who: 'me', ts: now() - 9 * DAY, file, sctr: 7 + i, ...(i && { st: 2 }) } : {}))
+    const known: Partial<Message>[] = [{ sctr: 7 }, { was: [7] }, { sctr: 8, st: 2 }]
+    chat(170, (i) => (known[i] ? { who: 'me', ts: now() - 9 * DAY, file, ...known[i] } : {}))
     await archiveSweep()
-    expect(texts(c.messages.slice(0, 1))).toEqual(['m0'])
-    expect(c.messages).toHaveLength(121)
+    expect(texts(c.messages.slice(0, 2))).toEqual(['m0', 'm1'])
+    expect(c.messages).toHaveLength(122)
   })
 
   it('is trimmed to a screenful, but for what is under way, unread, or may have to go again', async () => {

@@ -41,7 +41,8 @@ const behind = new Set<PeerKey>()
 const asked = new Set<Hex>()
 let told = false
 
-const FIRST_LOOK_MS = 5 * MINUTE_MS
+/** A call for help may be what waits. */
+const MOST_WAIT_MS = 5 * MINUTE_MS
 /**
  * What the peer sealed on the session that stands still comes in. One that they began later takes its place after that: of all that was
  * said in a group they send only the newest once more.
@@ -50,9 +51,7 @@ export function isStillRead(k: PeerKey): boolean {
   const sid = sidOf(k)
   if (!sid || sxHold(k)) return false
   if (!back.since) return !!mail.m2 // Nothing was asked for yet.
-  const passed = Math.abs(now() - back.since)
-  if (passed >= HOUR_MS) return false
-  return behind.has(k) || (!asked.has(sid) && passed < FIRST_LOOK_MS)
+  return Math.abs(now() - back.since) < MOST_WAIT_MS && (behind.has(k) || !asked.has(sid))
 }
 
 export const olderMailWaits = (): boolean => told
