@@ -209,7 +209,9 @@ async function live(me: Friend, round: number, said: Saying, until: number, chan
   }
   const restart = async (kill: boolean): Promise<void> => {
     note(me.name, kill ? 'browser killed' : 'browser closed')
-    if (kill) for (const one of [...said.values()].flat()) one.cut ||= one.by === me && (await isUnsaved(person.page, one))
+    // A page that is closed keeps each text, but a file only once it was read.
+    const mayLose = ({ by, text }: Said): boolean => by === me && (kill || text.endsWith('.dat'))
+    for (const one of [...said.values()].flat()) one.cut ||= mayLose(one) && (await isUnsaved(person.page, one))
     await (kill ? person.kill() : person.close())
     await sleep(chance.below(8000))
     open = undefined
