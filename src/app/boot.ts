@@ -22,7 +22,7 @@ import { showInstallGate } from '../platform/index.view.ts'
 import { memSample } from '../state/footprint.ts'
 import { state } from '../state/state.ts'
 import {
-  adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick, type VaultPick,
+  adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick,
 } from '../vault/index.ts'
 import { settleAccount } from './account.ts'
 import { letScreenRest } from './awake.view.ts'
@@ -83,9 +83,11 @@ export async function boot(): Promise<void> {
   }
   const coreReady = startCore()
   const secret = phone ? phone.phoneSecret(pick, wiped, coreReady) : idbDeviceSecret()
-  showWaiting(pick)
+  const hasPassword = shapeOf(pick.err ? null : pick.raw).kind === 'password'
+  showWaiting(hasPassword)
   await coreReady
-  argonWorkerPrecheck()
+  // Who has no password needs it only once the lists are there.
+  if (hasPassword) argonWorkerPrecheck()
   started()
 
   keys.deviceSecret = await secret
@@ -134,9 +136,8 @@ function started(): void {
 }
 
 /** Painted before the core is there: until its controls are wired, nobody should see a page to press on. */
-function showWaiting(pick: VaultPick): void {
-  const { kind } = shapeOf(pick.err ? null : pick.raw)
-  if (kind === 'password' && !rememberCfg()) openUnlockScreen()
+function showWaiting(hasPassword: boolean): void {
+  if (hasPassword && !rememberCfg()) openUnlockScreen()
   else showLoadingCover()
   page.__hideBootSplash?.()
 }

@@ -8,6 +8,7 @@ import { painted } from '../kit/index.view.ts'
 import { startWorker } from '../platform/index.ts'
 import { showDurabilityBanner, watchInstall, watchReleases } from '../platform/index.view.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
+import { argonWorkerPrecheck } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 import { running, startRunning } from './running.ts'
 
@@ -20,6 +21,7 @@ export async function runPage(): Promise<void> {
 }
 
 const besides: readonly (() => unknown)[] = [
+  argonWorkerPrecheck,
   () => bkCardArm(showDurabilityBanner),
   () => void startWorker(),
   watchReleases,
