@@ -6,8 +6,7 @@ import { wireViewport } from '../frame/viewport.view.ts'
 import { wirePresence } from '../own/presence.view.ts'
 import { wireFileCodes } from '../codes/files.view.ts'
 import { wireServerCodes } from '../codes/servers.view.ts'
-import { closeSetPage } from '../settings/cover.view.ts'
-import { wireSettings } from '../settings/page.view.ts'
+import { closeSetPage, plugLeave } from '../settings/cover.view.ts'
 import { wireStorage } from '../storage/sheet.view.ts'
 import { wireListArea } from './list-area.view.ts'
 import { showTab, wireTabs } from './tabs.view.ts'
@@ -20,6 +19,6 @@ export function wireFrame(): void {
   wireFileCodes()
   wireServerCodes()
   wireStorage()
-  wireSettings(() => (isNarrow() ? showTab('chats') : closeSetPage()))
+  plugLeave(() => (isNarrow() ? showTab('chats') : closeSetPage()))
   el('brandBtn')?.addEventListener('click', () => (isNarrow() ? openProfile() : openAbout()))
 }

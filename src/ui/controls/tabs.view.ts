@@ -13,7 +13,7 @@ import { markCallsSeen } from '../nav/call-log.ts'
 import { place, type NavTab } from '../nav/place.ts'
 import { endSearch } from '../search/search.view.ts'
 import { closeSetPage } from '../settings/cover.view.ts'
-import { openSettings } from '../settings/page.view.ts'
+import { openSettings } from '../settings/late.view.ts'
 import { hideSearchBar } from './pull.view.ts'
 import { closeSwipeRows } from './row-swipe.view.ts'
 

@@ -25,6 +25,13 @@ export function closeSetPage(): void {
   settingsClosed.emit()
 }
 
+/** Back to the messenger, which the frame knows the way to. */
+export const leaveSettings = (): void => leave()
+let leave = closeSetPage
+export function plugLeave(real: () => void): void {
+  leave = real
+}
+
 function cover(on: boolean): void {
   place.settings = on
   const page = el('mSet')

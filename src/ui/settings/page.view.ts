@@ -8,7 +8,7 @@ import { discardMask, maskUnsaved, renderSecurityTab, saveMask } from '../../loc
 import { netPane, serversMerged, updateStatus } from '../../net/index.ts'
 import { place } from '../nav/place.ts'
 import { syncCalls, wireCallSettings } from './calls.view.ts'
-import { closeSetPage, openSetPage } from './cover.view.ts'
+import { closeSetPage, leaveSettings as leave, openSetPage } from './cover.view.ts'
 import { syncLooks, wireLooks } from './looks.view.ts'
 import { applyNetDebugUI, netMonStop, wireMonitor } from './monitor.view.ts'
 import { refreshRelays, resyncServers, saveServersField, serversChanged, wireNetwork } from './network.view.ts'
@@ -17,7 +17,7 @@ import { setRailSubs } from './summaries.view.ts'
 import { syncTextSize, wireTextSize } from './text-size.view.ts'
 import { syncTransfers, wireTransfers } from './transfers.view.ts'
 
-type Pane = 'net' | 'acc' | 'sec' | 'priv' | 'notif' | 'ui'
+export type Pane = 'net' | 'acc' | 'sec' | 'priv' | 'notif' | 'ui'
 
 /** Relays come and go while one looks at them. */
 const REFRESH_MS = 5000
@@ -36,7 +36,6 @@ export function openSettings(): void {
   if (isNarrow()) settingsToList()
 }
 
-/** To one of their sections. */
 export function openSettingsAt(pane: Pane): void {
   openSettings()
   setSettingsTab(pane)
@@ -106,8 +105,7 @@ export function settingsBack(): boolean {
   return true
 }
 
-/** `leave`: back to the messenger. */
-export function wireSettings(leave: () => void): void {
+export function wire(): void {
   el('setTabs')?.addEventListener('click', ({ target }) => {
     const pane = (target as Element).closest<HTMLElement>('[data-tab]')?.dataset.tab
     if (pane) setSettingsTab(pane as Pane)
