@@ -8,7 +8,7 @@
  * A new area is one line in the frame: `<!-- include: area.html -->`. The order there is the order on the page, and it
  * counts: of two open sheets the later one lies on top. Three things are written for you:
  *
- *   data-i18n="key"      leave the element empty: it gets the Russian text, and the client translates it live.
+ *   data-i18n="key"      leave the element empty: the client writes the text before anybody sees it.
  *                        The same goes for -html, -ph (placeholder), -title and -aria. Never on an element with an icon.
  *   <!-- icon: name -->  one drawing of src/kit/icons.ts; <!-- mark --> is the product's own.
  *   script, style        none in fragments: the page's policy refuses them.
@@ -41,7 +41,7 @@ export function assemblePage(folder = PAGE_DIR): { html: string; problems: strin
     } catch {
       say('is on the page but not in the folder')
     }
-    return drawIcons(writeTexts(source, say), say).replace(
+    return drawIcons(writeTexts(source, say, FIRST_SEEN.has(name)), say).replace(
       /^([ \t]*)<!-- include: ([\w-]+\.html) -->$/gm,
       (_line, indent: string, part: string) => include(part).trimEnd().replace(/^(?=.)/gm, indent),
     )
@@ -54,8 +54,11 @@ export function assemblePage(folder = PAGE_DIR): { html: string; problems: strin
   return { html, problems }
 }
 
-/** The first frame is readable before any module runs, and a text is written down in one place only. */
-function writeTexts(html: string, say: (problem: string) => void): string {
+/** Seen before any language is there. All else would come twice: every start fetches its words. */
+const FIRST_SEEN = new Set(['index.html', 'splash.html'])
+
+/** What is seen first speaks Russian; of the others it is only checked that they will speak. */
+function writeTexts(html: string, say: (problem: string) => void, isFirst: boolean): string {
   return html.replace(/<\w+((?:\s+[\w:-]+(?:="[^"]*")?)*)\s*\/?>(?=([^]?))/g, (tag, attributes: string, next: string) => {
     let extra = ''
     let content = ''
@@ -72,6 +75,7 @@ function writeTexts(html: string, say: (problem: string) => void): string {
         say(`data-i18n-${kind} means nothing`)
       }
     }
+    if (!isFirst) return tag
     return (extra ? tag.replace(/\s*\/?>$/, (end) => extra + end) : tag) + content
   })
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { androidShell, type AndroidShell } from '../shells/android/index.ts'
-import { acquaint, ask, bubble, drag, mark, openFirstChat, openSaved, PATIENCE_MS, setPassword, talk, unlock, write } from './steps.ts'
+import { acquaint, ask, bubble, drag, lookAtSettings, mark, openFirstChat, openSaved, PATIENCE_MS, setPassword, talk, unlock, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -226,6 +226,7 @@ test('a closed client on a locked phone rings for a friend, and not for a chat t
   const anna = await phone('dina')
   const boris = await world.person('egor')
   await acquaint(boris.page, anna.person.page)
+  await lookAtSettings(anna.person.page)
   await anna.person.page.locator('#notifyToggle').dispatchEvent('click')
   await anna.person.page.click('.dialog .btn.primary')
   await expect.poll(() => anna.person.page.evaluate(() => localStorage.getItem('zelna_notify'))).toBe('1')

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { addressOf, openSaved, writeNotes } from './steps.ts'
+import { addressOf, lookAtSettings, openSaved, writeNotes } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -61,6 +61,7 @@ test('the economy mode takes the glass off at once, and gives it back', async ()
   const { page } = anna
   await openSaved(page, world.url)
   await page.locator('html.lg2on').waitFor()
+  await lookAtSettings(page)
   for (const economy of [true, false]) {
     await page.locator('#lowpowerToggle').evaluate((toggle: HTMLInputElement) => toggle.click())
     const menu = await openMenu()

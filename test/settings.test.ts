@@ -1,5 +1,5 @@
 import { afterAll, expect, it } from 'vitest'
-import { openSaved, wired, write, writeNotes } from './steps.ts'
+import { lookAtSettings, openSaved, wired, write, writeNotes } from './steps.ts'
 import { openWorld, type World } from './world.ts'
 
 /** More on request: KILLS=20. */
@@ -18,6 +18,7 @@ it(`four settings that were changed in a busy account hold, though the browser i
   let forgotten = 0
   for (let round = 0; round < KILLS; round++) {
     await write(anna.page, `Round ${round}`)
+    await lookAtSettings(anna.page)
     const chosen = await anna.page.evaluate((switches) => Object.fromEntries(Object.entries(switches).map(([id, name]) => {
       const toggle = document.getElementById(id) as HTMLInputElement
       toggle.click()

@@ -250,6 +250,13 @@ interface Inside {
 /** A control that lies under a page of the settings or another screen. */
 export const press = (page: Page, selector: string): Promise<void> => page.locator(selector).dispatchEvent('click')
 
+/** The controls of the settings answer once these were open. */
+export async function lookAtSettings(page: Page): Promise<void> {
+  await press(page, '#btnSettings')
+  await page.locator('#mSet.open').waitFor()
+  await press(page, '#setClose')
+}
+
 /** After a start its controls answer, and its banners say how things stand. */
 export const wired = (page: Page): Promise<unknown> => page.waitForFunction(() => '__zelnaBack' in globalThis)
 

@@ -18,7 +18,7 @@ export function applyI18n(root: ParentNode = document): void {
       write(element, t(element.getAttribute(attribute)!))
     }
   }
-  // The page arrives in Russian: what already stands there is not laid out a second time.
+  // What already stands there is not laid out a second time.
   each('data-i18n', (element, text) => { if (element.textContent !== text) element.textContent = text })
   each('data-i18n-html', (element, text) => { element.innerHTML = text })
   each('data-i18n-ph', (element, text) => element.setAttribute('placeholder', text))
