@@ -4,10 +4,7 @@ import { el, isNarrow } from '../../kit/index.view.ts'
 import { openAbout } from '../about/about.view.ts'
 import { wireViewport } from '../frame/viewport.view.ts'
 import { wirePresence } from '../own/presence.view.ts'
-import { wireFileCodes } from '../codes/files.view.ts'
-import { wireServerCodes } from '../codes/servers.view.ts'
 import { closeSetPage, plugLeave } from '../settings/cover.view.ts'
-import { wireStorage } from '../storage/sheet.view.ts'
 import { wireListArea } from './list-area.view.ts'
 import { showTab, wireTabs } from './tabs.view.ts'
 
@@ -16,9 +13,6 @@ export function wireFrame(): void {
   wireListArea()
   wireTabs()
   wirePresence()
-  wireFileCodes()
-  wireServerCodes()
-  wireStorage()
   plugLeave(() => (isNarrow() ? showTab('chats') : closeSetPage()))
   el('brandBtn')?.addEventListener('click', () => (isNarrow() ? openProfile() : openAbout()))
 }

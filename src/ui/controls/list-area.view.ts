@@ -14,8 +14,7 @@ import { renderContacts, setStop } from '../list/list.view.ts'
 import { setSavedHidden } from '../list/saved.ts'
 import { openStatusSheet } from '../own/presence.view.ts'
 import { _clearSearchOverlay, openAndJump, renderSearch } from '../search/search.view.ts'
-import { openSettings } from '../settings/late.view.ts'
-import { openStorageModal } from '../storage/sheet.view.ts'
+import { openSettings, openStorage } from '../settings/late.view.ts'
 import { openCreateMenu } from './create-menu.view.ts'
 import { wireListSwipe } from './list-swipe.view.ts'
 import { wirePull } from './pull.view.ts'
@@ -30,7 +29,7 @@ const actions: Record<ListAction, () => void> = {
   profile: () => openProfile(),
   status: openStatusSheet,
   set: openSettings,
-  storage: () => void openStorageModal(),
+  storage: openStorage,
   about: openAbout,
   update: openUpdate,
   contacts: () => showTab('contacts'),
