@@ -21,7 +21,6 @@ test('carries exactly the code of the installed package (npx vitest run src/core
     return lines.map((line) => `  '${line}'`).join(' +\n')
   }
   await expect(
-    '/** Compiled code of the argon2id package, dist/simd.wasm and dist/no-simd.wasm. Written by argon2.test.ts. */\n'
-    + `export const SIMD =\n${text('simd.wasm')}\n\nexport const PLAIN =\n${text('no-simd.wasm')}\n`,
+    `/** Compiled code of the argon2id package, dist/no-simd.wasm. Written by argon2.test.ts. */\nexport const CODE =\n${text('no-simd.wasm')}\n`,
   ).toMatchFileSnapshot('./argon2-code.ts')
 })

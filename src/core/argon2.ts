@@ -4,7 +4,7 @@
  * up to a gigabyte, which the page gets back; the core's other memory never grows by it.
  */
 import argon2id from 'argon2id/lib/argon2id.js'
-import { PLAIN, SIMD } from './argon2-code.ts'
+import { CODE } from './argon2-code.ts'
 
 export interface Argon2idInput {
   password: Uint8Array
@@ -22,16 +22,9 @@ const PAGE = 65536
 const LEAST_PAGES = 1040
 const EXTRA_BYTES = 16384
 
-/** The faster form needs an engine of 2021 or later. */
-function instantiate(memory: WebAssembly.Memory): WebAssembly.Instance {
-  const from = (code: string) =>
-    new WebAssembly.Instance(new WebAssembly.Module(Uint8Array.from(atob(code), (c) => c.charCodeAt(0))), { env: { memory } })
-  try {
-    return from(SIMD)
-  } catch {
-    return from(PLAIN)
-  }
-}
+/** The package's form for vectors takes as long as this one, and newer engines. */
+const instantiate = (memory: WebAssembly.Memory): WebAssembly.Instance =>
+  new WebAssembly.Instance(new WebAssembly.Module(Uint8Array.from(atob(CODE), (c) => c.charCodeAt(0))), { env: { memory } })
 
 export function deriveArgon2id(input: Argon2idInput): Uint8Array {
   const used = input.memoryKiB * 1024 + EXTRA_BYTES
