@@ -1,7 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
-import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, PATIENCE_MS, untilLit, write, writeNotes } from './steps.ts'
+import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, openSettings, PATIENCE_MS, untilLit, write, writeNotes } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 interface Relay { port: string; key: string }
@@ -60,7 +60,7 @@ test('the tab that sends holds to a status chosen in another one', { tags: 'long
 
 test('a refused list of servers is not lost by leaving the settings', async () => {
   const { page } = anna
-  await page.click('#btnSettings')
+  await openSettings(page)
   const before = await page.inputValue('#servers')
   await page.fill('#servers', 'no server at all')
   await page.click('#setHome')
@@ -71,7 +71,7 @@ test('a refused list of servers is not lost by leaving the settings', async () =
   await page.click('#setLeaveSave')
   await online(page, '1/1')
   expect(await page.isVisible('#mSet')).toBe(false)
-  await page.click('#btnSettings')
+  await openSettings(page)
   await page.fill('#servers', before)
   await page.click('#setOk')
   await online(page, '3/3')
@@ -312,7 +312,7 @@ test('a server with another key than the trusted one is told nothing, until some
   await online(page, '3/3')
 
   const typeServers = async (change: (servers: string) => string) => {
-    await page.click('#btnSettings')
+    await openSettings(page)
     lines.length = 0
     await page.fill('#servers', change(await page.inputValue('#servers')))
     await page.click('#setOk')

@@ -250,10 +250,16 @@ interface Inside {
 /** A control that lies under a page of the settings or another screen. */
 export const press = (page: Page, selector: string): Promise<void> => page.locator(selector).dispatchEvent('click')
 
-/** The controls of the settings answer once these were open. */
-export async function lookAtSettings(page: Page): Promise<void> {
+/** They come late, and show what is stored once they are open. */
+export async function openSettings(page: Page): Promise<void> {
   await press(page, '#btnSettings')
-  await page.locator('#mSet.open').waitFor()
+  // On a phone they lie under an open chat.
+  await page.locator('#mSet.open').waitFor({ state: 'attached' })
+}
+
+/** Their controls answer from then on. */
+export async function lookAtSettings(page: Page): Promise<void> {
+  await openSettings(page)
   await press(page, '#setClose')
 }
 

@@ -5,7 +5,7 @@ import { uiAlert, uiConfirm, uiPrompt } from './dialogs.view.ts'
 import { pressOnce } from './held-keys.view.ts'
 import { wireHold } from './hold.view.ts'
 import { applyI18n, plugRelabels, resolveLang, setLang } from './language.view.ts'
-import { closeMsgMenu, justClosed, menuOpen, showListMenu } from './menu.view.ts'
+import { closeMsgMenu, justClosed, showListMenu } from './menu.view.ts'
 import { markDirty, plugPainters } from './repaint.view.ts'
 import { closeModal, openModal } from './sheets.view.ts'
 import { toast } from './toast.view.ts'
@@ -16,6 +16,7 @@ const press = (key: string, init: KeyboardEventInit = {}) => {
   ;(document.activeElement ?? document.body).dispatchEvent(event)
   return event
 }
+const menuOpen = () => !!find('.menu')
 const settled = async <T>(work: Promise<T>) => {
   let result: { value: T } | 'open' = 'open'
   void work.then((value) => { result = { value } })

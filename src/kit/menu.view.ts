@@ -112,10 +112,6 @@ function menuKeys(event: KeyboardEvent): void {
   event.stopPropagation()
 }
 
-export function menuOpen(): boolean {
-  return menu !== null
-}
-
 export function closeMsgMenu(): void {
   const held = menu?.contains(document.activeElement)
   removeEventListener('keydown', menuKeys, true)

@@ -4,7 +4,7 @@
  */
 import { device } from '../base/device.ts'
 import { messageOf } from '../base/errors.ts'
-import { now, sleep, withTimeout } from '../base/time.ts'
+import { sleep, withTimeout } from '../base/time.ts'
 import { run } from '../state/run.ts'
 import { saveFlush } from '../vault/index.ts'
 import { ports } from './ports.ts'
@@ -25,7 +25,8 @@ export async function comeToRest({ waitMs = ENVELOPE_MS, isQuiet = () => true }:
   // A fetch empties a mailbox: what came after the last record would be gone.
   run._fetchFrozen = true
   // A record written while an envelope is half applied holds its spent key without its message.
-  for (const until = now() + waitMs; (run._envBusy > 0 || !isQuiet()) && now() < until;) await sleep(LOOK_MS)
+  // A clock on the wall may be set back meanwhile.
+  for (const began = performance.now(); (run._envBusy > 0 || !isQuiet()) && performance.now() - began < waitMs;) await sleep(LOOK_MS)
   for (const step of [ports.keepDraft, saveFlush]) {
     try {
       step()

@@ -22,7 +22,6 @@ const PUSH_HEAD = HEAD + 1 + 16 + 1
 const PUSH_CONTENT = 46
 /** Claims and submitted entries look alike: always this many large cells. */
 export const CLAIM_CELLS = 4
-export const SPEND_CELLS = 3
 
 // Keys
 

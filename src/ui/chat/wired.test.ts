@@ -6,7 +6,6 @@ import { shownConversation } from '../../chats/index.ts'
 import { selectContact } from '../../contacts/index.ts'
 import { freshClient, friend } from '../../contacts/people.fixture.ts'
 import { coreInit } from '../../core/index.ts'
-import { menuOpen } from '../../kit/index.view.ts'
 import { cancelReply, replyTarget } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { PeerKey } from '../../state/types.ts'
@@ -61,9 +60,10 @@ test('a chosen file goes to the person whose chat the clip was pressed in, or to
 
 test('the menu of a message is gone with its chat: nobody answers it to somebody else', () => {
   showMsgMenu(state.contacts[anna]!.messages[0]!, { x: 0, y: 0 })
-  expect(menuOpen()).toBe(true)
+  const menu = document.querySelector('.msgmenu')!
+  expect(menu.isConnected).toBe(true)
   selectContact(boris)
-  expect(menuOpen()).toBe(false)
+  expect(menu.isConnected).toBe(false)
 })
 
 test('nobody answers or passes on what its author took back under the open menu', () => {

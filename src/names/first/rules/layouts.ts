@@ -89,13 +89,11 @@ export const TOLD = { tip: 1, step: 2, signatures: 3, taken: 4, relays: 5, rules
 export const TO = { day: 0, tip: 1, week: 2 } as const
 
 const begin = { begin: constant(Uint8Array.of(1, NET)) }
-const nothing = record(begin)
 /** Of answers that come in parts. */
 export const PART = 48 * 1024
 const MOST_LONG = 4 * 2 ** 20
 export const MOST_PARTS = Math.ceil(MOST_LONG / PART)
 
-export const tipQuestion = nothing
 export const tipAnswer = record({ ...begin, height: n64, hard: n64, id: hash, time: n64 })
 export const stepQuestion = record({ ...begin, have: n64, to: u8 })
 export const stepAnswer = record({ ...begin, step: variants({ None: [0, {}], Step: [1, { bytes: sized(n32, MOST_LONG) }] }) })

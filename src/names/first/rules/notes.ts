@@ -7,7 +7,6 @@ import { hkdfSha256 } from '../../../core/index.ts'
 import { digest, Refusal } from '../../../registry/index.ts'
 import { encode, fixed, record } from '../../../wire/index.ts'
 import { decodeWhole, hash, n32 } from '../../../wire/names/index.ts'
-import { spend, type Spend } from './layouts.ts'
 import { climb, LEVELS, pathFrom, rootOver } from './trees.ts'
 
 export interface Note {
@@ -90,5 +89,3 @@ export const proofHash = (proof: Uint8Array): Uint8Array => digest('first/proof'
 /** What the work for a spend is done over: the payer works before any relay checks the proof. */
 export const spendKey = (purpose: Purpose, { context, nullifier, height }: Statement, proof: Uint8Array): Uint8Array =>
   digest('first/pay', Uint8Array.of(purpose), context, nullifier, proofHash(proof), u64be(height))
-
-export const writeSpend = (value: Spend): Uint8Array => encode(spend, value)
