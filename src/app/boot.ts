@@ -123,7 +123,8 @@ export async function boot(): Promise<void> {
   hideLoadingCover()
   await runPage()
   await guarded('the link that led here', maybeOpenWebAdd)
-  await guarded('the end of the start', () => endVisit(visit, account.fresh))
+  // Who was invited by a friend is asked to add them instead of being greeted, and may have done so by now.
+  await guarded('the end of the start', () => endVisit({ quiet: visit.quiet || invited }, account.fresh))
   await guarded('the last import', tellLastImport)
   void guarded('what could not be deleted', tellUnasked)
   started()
