@@ -120,6 +120,9 @@ test('whoever had it after all shows it once, and lets go of it under either num
   expect(g.messages.map(({ text }) => text)).toEqual(['Bring the board', 'And the pieces'])
   takesBack(bert, 301, 'Bring the board')
   expect(g.messages.map(({ text }) => text)).toEqual(['And the pieces'])
+  // From an old copy of her record, which counts anew.
+  comes(1_900_000_000, 'And the pieces')
+  expect(g.messages).toHaveLength(2)
 })
 
 test('a creator who takes back what was never said silences nobody', () => {

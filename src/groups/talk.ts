@@ -24,6 +24,7 @@ const LIVE_MAX = 500
 const LIVE_KEPT = 400
 /** A clock this far ahead is nobody's: it would end the order for all. */
 const CLOCK_LEAP = 1000
+const NUMBERS_LEAP = 10_000
 /** Members forget which older counters they heard. */
 const REMEMBERED = 200
 
@@ -159,8 +160,9 @@ export function hear(
     who: 'them', from: sender, name: nameOfKey(sender), ts: now(), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
   }
   if (wasTakenBack(g, m)) return save('group-delete')
-  // Its author did not know that it had come, and others needed a new number.
-  const same = g.messages.find((one) => one.from === sender && one.lamport === lamport && msgDelHash(one) === msgDelHash(m))
+  // Its author did not know that it had come, and others needed a new number. After an old copy, whose numbers leap, they say something new.
+  const same = g.messages.find((one) =>
+    one.from === sender && one.lamport === lamport && Math.abs(ctr - one.ctr!) < NUMBERS_LEAP && msgDelHash(one) === msgDelHash(m))
   if (same) {
     same.again = ctr
     return save('group-hear')
