@@ -129,3 +129,29 @@ test.each([
   await until(() => bert.client!.channels.posts(news).length >= said.length)
   expect(bert.client!.channels.posts(news).map(({ text }) => text)).toEqual(said)
 })
+
+test('a file whose sender moves twice before the friend is back is never called unsent, and is there for them', { tags: 'long' }, async () => {
+  world = await World.make(1, 3)
+  let [anna, bert] = (people = ['anna', 'bert'].map((name) => new Person(world, name))) as [Person, Person]
+  await anna.open()
+  anna.client!.add((await bert.open()).card(), 'Bert', false)
+  anna.client!.say(bert.key, 'hello')
+  await until(() => read(bert, anna).length === 1)
+  bert.client!.say(anna.key, 'hi')
+  await until(() => read(anna, bert).length === 1)
+  bert.kill()
+  void anna.client!.attach(bert.key, 'plan', new Uint8Array(20_000))
+  await world.pass(20 * SECOND)
+  for (const byCode of [true, false]) {
+    const before = anna
+    anna = await moved(before, byCode)
+    before.kill()
+  }
+  await world.pass(10 * MINUTE)
+  await bert.open()
+  const arrived = () => bert.client!.files(anna.key)[0]
+  await until(() => !!arrived())
+  void arrived()!.fetch()
+  await until(() => arrived()!.state.kind === 'here')
+  expect(anna.client!.lines(bert.key).map(({ text, failed }) => [text, failed])).toEqual([['hello', false], ['hi', false], ['plan', false]])
+})

@@ -15,6 +15,12 @@ import type { OutRecord, Standstill } from '../types.ts'
 export async function sendLink(record: OutRecord): Promise<Standstill | null> {
   const group = ofGroup(record)
   const link = await engine.linkOf(record.fid, group)
+  if (link === 'lost' && record.sid) {
+    // It went before, on a session since replaced, and its keys stayed at the device that this account came from by code.
+    record.ph = 3
+    save('f2')
+    return null
+  }
   if (typeof link === 'string') return link === 'lost' ? 'local' : 'wait'
   if (group) return ports.groupLink(record, link.fm)
   const { k } = record
