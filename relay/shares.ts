@@ -93,9 +93,9 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
     'read byte': { address: perDay(limits.readBytesPerDay), relay: perDay(Infinity), all: perDay(limits.allReadBytesPerDay) },
     'sought box': { address: perMinute(soughtBoxesPerMinute), relay: perMinute(soughtBoxesPerMinute), all: perHour(limits.allSoughtBoxesPerHour) },
     'followed box': { address: perHour(0), relay: perHour(limits.allSoughtBoxesPerHour), all: perHour(10 * limits.allSoughtBoxesPerHour) },
-    // More than honest relays have for each other, and all of it together a fifth of a core.
-    'shown box': { address: perSecond(0), relay: wordsPerSecond(8000), all: wordsPerSecond(16_000) },
-    'heard line': { address: perSecond(0), relay: wordsPerSecond(20_000), all: wordsPerSecond(40_000) },
+    // Of one relay a tenth of a core each. A hundred honest ones need far less, but for the moments after a restart.
+    'shown box': { address: perSecond(0), relay: wordsPerSecond(8000), all: wordsPerSecond(32_000) },
+    'heard line': { address: perSecond(0), relay: wordsPerSecond(20_000), all: wordsPerSecond(400_000) },
     'new store': { address: perHour(0), relay: perHour(20), all: perHour(1000) },
     'stored byte': bytes('stored byte'),
     'file byte': { address: hourly('file byte', 1 / 10, limits.fileBytesPerHour), relay: hourly('file byte', 1 / 2), all: hourly('file byte', 1 / 2) },

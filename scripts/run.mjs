@@ -43,7 +43,7 @@ function install() {
     ? spawnSync(process.execPath, [npm, 'ci', '--loglevel=error'], { stdio: ['ignore', 'ignore', 'inherit'] })
     : spawnSync('npm', ['ci', '--loglevel=error'], { stdio: ['ignore', 'ignore', 'inherit'], shell: true })
   if (done.status !== 0) {
-    console.error('The packages could not be installed: is there a network?')
+    console.error('The packages could not be installed: is there a network, and may this user write here? If not, run npm ci as the one who may.')
     process.exit(1)
   }
 }

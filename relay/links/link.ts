@@ -28,7 +28,7 @@ const FULL_PAUSE_MS = 30_000
 const KNOCK_EVERY_MS = 50
 const SHARE_AGAIN_MS = 100
 /** An answer with no news in it costs as much as so many. */
-const LINES_OF_AN_ANSWER = 50
+const LINES_OF_AN_ANSWER = 20
 /** A restart of the other relay is nothing to speak of. */
 const TOLD_AFTER_MS = 60_000
 

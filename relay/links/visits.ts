@@ -68,7 +68,8 @@ const MAX_LINES = 4
 const QUESTION_BYTES = 2048
 const FOLLOWED_AT_ONCE = 500
 const SHOWN_AT_ONCE = 20
-const MAX_TO_SHOW = 100_000
+/** Far more than the readers of a relay name at once when a link is back. */
+const MAX_TO_SHOW = 250_000
 const SHOW_AGAIN_MS = 50
 
 interface Shown {
