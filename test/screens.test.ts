@@ -3,7 +3,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { AT_ONCE_MS, watchListening } from './listening.ts'
-import { acquaint, begin, bubble, openFirstChat, PATIENCE_MS, photo, wired } from './steps.ts'
+import { acquaint, addressOf, begin, bubble, choose, openFirstChat, PATIENCE_MS, photo, twice, wired, write } from './steps.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 /** A phone's browser that knows "back" as a step in the page's history alone, and passes over steps on which nobody pressed anything. */
@@ -184,3 +184,38 @@ test('on a slow device a double click sends, founds and publishes once', async (
     await device.send('Emulation.setCPUThrottlingRate', { rate: 1 })
   }
 }, 6 * PATIENCE_MS)
+
+test('by a double click a text leaves and nothing is recorded, a message goes on, a call rings and somebody is added: once', async () => {
+  if (!(await anna.locator('#text').isVisible())) await openFirstChat(anna)
+  await anna.fill('#text', 'Pass it on')
+  await twice(anna, anna.locator('#btnSend'))
+  await bubble(anna, 'Pass it on').waitFor()
+  expect([await anna.evaluate('listens()'), await anna.locator('.modal.show').count()]).toEqual([false, 0])
+
+  await bert.locator('#contacts .contact', { hasText: 'Pass it on' }).click({ timeout: PATIENCE_MS })
+  await write(bert, 'Gladly')
+  await choose(bert, bubble(bert, 'Pass it on'), 'menu.forward')
+  // Whoever is here stands first.
+  await twice(bert, bert.locator('#fwdPickList .contact').first())
+  await bert.locator('#fwdBar:not([hidden])').waitFor()
+  await twice(bert, bert.locator('#btnSend'))
+  await expect.poll(() => bubble(anna, 'Pass it on').count(), { timeout: PATIENCE_MS }).toBe(2)
+
+  const calls = bert.locator('#log .msg.call')
+  const before = await calls.count()
+  await twice(bert, bert.locator('#chCall'))
+  await anna.locator('#callAccept').waitFor({ timeout: PATIENCE_MS })
+  await bert.click('#callCancel')
+  await anna.locator('#callAccept').waitFor({ state: 'hidden', timeout: PATIENCE_MS })
+  expect([await calls.count() - before, await bubble(anna, 'Pass it on').count()]).toEqual([1, 2])
+
+  const { page: clara } = await world.person('clara')
+  const people = bert.locator('#contacts .contact')
+  const known = await people.count()
+  await begin(bert, '#cmAdd')
+  await bert.fill('#addAddr', await addressOf(clara))
+  await bert.locator('#addOk:not([hidden])').waitFor()
+  await twice(bert, bert.locator('#addOk'))
+  await bert.locator('#text').waitFor()
+  expect([await people.count() - known, await bert.locator('.modal.show').count()]).toEqual([1, 0])
+}, 8 * PATIENCE_MS)

@@ -122,11 +122,11 @@ export const readBack = (page: Page): Promise<unknown> => page.waitForFunction((
 }, undefined, { polling: 100 })
 
 /** From the profile, as its owner chose it: the address shows to whoever knows the name. What follows takes a minute or two. */
-export async function takeName(page: Page, name: string): Promise<void> {
+export async function takeName(page: Page, name: string, press = (button: Locator): Promise<void> => button.click()): Promise<void> {
   await page.click('#pfNick button')
   await page.fill('#nickField', name)
   await page.locator('#nickReach [value=addr]').check()
-  await page.locator('#mNick .primary:enabled').click()
+  await press(page.locator('#mNick .primary:enabled'))
 }
 
 /** The card of whoever has the name, which shows them only once the network has confirmed it. */
@@ -209,6 +209,16 @@ export async function readCode(page: Page, picture: Picked): Promise<void> {
 export async function choose(page: Page, message: Locator, key: string): Promise<void> {
   await message.locator('.fname, .vtile, .vdur, img, .text').first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: inAnyLanguage(key) }).click()
+}
+
+/** A double click, as many do out of habit, on a device six times as slow as this one. */
+export async function twice(page: Page, control: Locator): Promise<void> {
+  const device = await page.context().newCDPSession(page)
+  await device.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  await control.dblclick({ delay: 40 })
+  await page.waitForTimeout(500)
+  await device.send('Emulation.setCPUThrottlingRate', { rate: 1 })
+  await device.detach()
 }
 
 /** Sideways, by so many pixels. */

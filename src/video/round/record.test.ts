@@ -20,3 +20,36 @@ test('a call that rings while the camera is about to open keeps it shut', async 
   await started
   expect([stop.mock.calls.length, isRecording()]).toEqual([1, false])
 })
+
+test('a call that rings in the first second of a film turns the camera off at once, and what was recorded is there', async () => {
+  vi.useFakeTimers()
+  document.body.innerHTML = readFileSync('page/circle.html', 'utf8')
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
+  const stop = vi.fn()
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => Object.assign(new MediaStream(), { getTracks: () => [{ stop }] }) } })
+  vi.stubGlobal('MediaRecorder', class extends EventTarget {
+    static isTypeSupported = () => true
+    state = 'inactive'
+    #since = 0
+    start(): void {
+      this.state = 'recording'
+      this.#since = Date.now()
+    }
+    pause(): void {
+      this.state = 'paused'
+    }
+    // Some give nothing of their first second.
+    stop(): void {
+      const data = new Blob(Date.now() - this.#since < 1000 ? [] : ['film'])
+      this.state = 'inactive'
+      this.dispatchEvent(Object.assign(new Event('dataavailable'), { data }))
+      this.dispatchEvent(new Event('stop'))
+    }
+  })
+  await startCircleRec({ key: 'a', takesRecordings: true } as Conversation)
+  await vi.advanceTimersByTimeAsync(200)
+  hush()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([stop.mock.calls.length, document.querySelector('#circleModal')!.classList.contains('review')]).toEqual([1, true])
+  vi.useRealTimers()
+})

@@ -21,9 +21,8 @@ const VN_VIEW_SECS = 30
 const VN_VIEW_LONG = 60
 const BITS_PER_SECOND = 600_000
 const SLICE_MS = 250
-/** A recorder that is stopped within its first second may give nothing at all: its first piece is waited for. */
+/** A recorder that is stopped before may give nothing at all, and one that pauses gives nothing either. */
 const SHORTEST_S = 1
-const FIRST_PIECE_MS = 10_000
 const SIDE = 640
 
 interface Recording {
@@ -31,8 +30,6 @@ interface Recording {
   facing: 'user' | 'environment'
   stream?: MediaStream
   recorder?: MediaRecorder
-  /** Something of it is there. */
-  begun?: Promise<void>
   since: number
   seconds: number
   tick?: ReturnType<typeof setInterval>
@@ -93,11 +90,7 @@ async function record(mine: Recording): Promise<void> {
   mine.stream = stream
   try {
     const recorder = new MediaRecorder(stream, { mimeType: vnMime(), videoBitsPerSecond: BITS_PER_SECOND })
-    mine.begun = new Promise((resolve) => recorder.addEventListener('dataavailable', ({ data }) => {
-      if (!data.size) return
-      chunks.push(data)
-      resolve()
-    }))
+    recorder.addEventListener('dataavailable', ({ data }) => void (data.size && chunks.push(data)))
     recorder.addEventListener('stop', () => void (mine.recorder === recorder && review(mine, chunks)))
     mine.recorder = recorder
     recorder.start(SLICE_MS)
@@ -130,13 +123,10 @@ export async function stopCircleRec(): Promise<void> {
   if (!mine) return
   clearInterval(mine.tick)
   el<HTMLVideoElement>('circlePrev')!.pause()
-  const { recorder, begun } = mine
+  const { recorder } = mine
   if (recorder?.state !== 'recording') return
-  if (now() - mine.since < SHORTEST_S * 1000) {
-    // From here on nothing is recorded.
-    recorder.pause()
-    await Promise.race([begun, sleep(FIRST_PIECE_MS)])
-  }
+  // Only a call that rings comes so early.
+  await sleep(mine.since + SHORTEST_S * 1000 - now())
   endRecorder(recorder)
 }
 
