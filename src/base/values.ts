@@ -72,6 +72,7 @@ export const VALUES = {
   /** Whether relays of the registry may step in. Untouched: as long as the list holds all that came with the page. */
   zelna_relay_dir: text,
   zelna_servers: text,
+  zelna_servers_page: text,
   zelna_relay: text,
   zelna_key: text,
   zelna_tofu_key: text,

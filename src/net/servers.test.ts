@@ -3,7 +3,7 @@ import { device, memoryStore } from '../base/device.ts'
 import { relayDefaultsKept } from './borrowing.ts'
 import {
   acceptServerKey, checkServers, currentServersText, defaultServersText, effectiveServerKey, isPlaceholderRelay,
-  parseServers, parseSpec, tofuKeyChanged,
+  parseServers, parseSpec, saveServers, tofuKeyChanged,
 } from './servers.ts'
 import { newServers } from './merge.ts'
 import { plugWorld } from './world.ts'
@@ -72,6 +72,23 @@ describe('the list in force', () => {
     config.ZELNA_RELAY = 'main.org'
     expect(currentServersText()).toBe(`wss://core.test?key=${other}\nwss://main.org:9099?key=${key}`)
     expect([device.get('zelna_servers'), relayDefaultsKept()]).toEqual([null, true])
+  })
+
+  test.each([
+    ['and follows the page where all of its relays are kept', ['a', 'b', 'mine'], ['d', 'e', 'mine']],
+    ['and stays as it is where somebody cut it down', ['a', 'mine'], ['a', 'mine']],
+  ])('is what the person saved, %s', (_case, saved, after) => {
+    const list = (names: readonly string[]) => names.map((name) => `wss://${name}.org?key=${key}`).join('\n')
+    const build = (...names: string[]) => void (config = { ZELNA_CORE_RELAYS: list(names) })
+    build('a', 'b')
+    saveServers(list(saved))
+    expect(currentServersText()).toBe(list(saved))
+    // One relay after the other is replaced, and this device looks in now and then.
+    build('b', 'c')
+    currentServersText()
+    build('d', 'e')
+    expect([currentServersText(), currentServersText()]).toEqual([list(after), list(after)])
+    expect(device.get('zelna_servers')).toBe(list(after))
   })
 
   test('may be empty', () => {

@@ -12,6 +12,8 @@ import type { RelaySpec } from './types.ts'
 import { elapsed, world } from './world.ts'
 
 const SERVERS = 'zelna_servers'
+/** What the page itself named when that list was saved. */
+const NAMED = 'zelna_servers_page'
 export const PIN = 'zelna_tofu_key'
 const MAIN_PORT = 9099
 const TOKEN = /^[0-9a-f]{16,128}$/
@@ -98,11 +100,32 @@ function mergeCore(text: string): string {
   return lines.join('\n')
 }
 
-/** The list in force. A saved list is the person's whole choice: nothing is added to it. */
+/**
+ * Operators replace their relays one by one, and in the end none is left of those that somebody once saved. So a list with all that
+ * the page named goes on with what a later page names; one that somebody cut down stays as it is.
+ */
+function followPage(saved: string): string {
+  const [page, named] = [defaultServersText(), device.get(NAMED)]
+  if (named === page) return saved
+  const specs = (text: string): string[] => parseServers(text, true).map(({ spec }) => spec)
+  const kept = specs(saved)
+  const holds = (relays: readonly string[]): boolean => relays.length > 0 && relays.every((spec) => kept.includes(spec))
+  const before = specs(named ?? '')
+  let followed = saved
+  if (page && holds(before)) {
+    const own = pieces(saved).filter((line) => !before.includes(parseSpec(line)?.spec ?? ''))
+    followed = [...new Set([...pieces(page), ...own])].join('\n')
+    device.set(SERVERS, followed)
+  } else if (!holds(specs(page))) return saved
+  device.set(NAMED, page)
+  return followed
+}
+
+/** The list in force. A saved list is the person's whole choice: nothing is added to it but what takes the place of the page's own. */
 export function currentServersText(): string {
   const saved = device.get(SERVERS)
   if (saved !== null) {
-    const usable = scrubPlaceholderRelays(saved)
+    const usable = followPage(scrubPlaceholderRelays(saved))
     if (usable !== saved.trim()) {
       if (usable) device.set(SERVERS, usable)
       else device.remove(SERVERS)
@@ -148,6 +171,7 @@ export function saveServers(text: string): boolean {
     nativeWsRejectToast(true)
     return false
   }
+  device.set(NAMED, defaultServersText())
   device.set(SERVERS, text)
   serversSaved.emit()
   return true
