@@ -4,6 +4,7 @@ import { signal } from '../base/signal.ts'
 import { t } from '../base/text.ts'
 import { now } from '../base/time.ts'
 import { session_clear_skipped } from '../core/index.ts'
+import { passMissing } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { jot, mayChange, save } from '../vault/index.ts'
@@ -49,6 +50,7 @@ function dropSkippedKeys(key: PeerKey): void {
   if (!session) return
   try {
     state.sessions[key] = session_clear_skipped(session)
+    passMissing(key)
   } catch {
     // The block holds all the same.
   }

@@ -56,6 +56,17 @@ export function rxPassed(peer: PeerKey, cursor: number): void {
   runOn(st)
 }
 
+/** The keys of all that is still missing are gone: what comes of it late opens no more, and is no sign of an old record. */
+export function passMissing(peer: PeerKey): void {
+  const done = new Set(state.recvDone[peer])
+  const end = Math.max(-1, ...done) + 1
+  const cursor = state.recvCursor[peer] ?? 0
+  if (end <= cursor) return
+  for (let n = cursor; n < end; n++) if (!done.has(n)) rxSkip(peer, n, n + 1)
+  rxPassed(peer, end)
+  state.recvCursor[peer] = end
+}
+
 const MIDACK_CAP = 16
 
 /** Tells the peer in one of the next frames that it need not send this text again. */
