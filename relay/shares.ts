@@ -22,8 +22,8 @@ export type Good =
   | 'read byte'
   /** A box that other relays are asked for, and one that they ask for here. */
   | 'sought box' | 'followed box'
-  /** What lies in a box is looked up for another relay, and a line of what another relay has is looked at. */
-  | 'shown box' | 'heard line'
+  /** Of what another relay has. */
+  | 'heard line'
   /** Everything is announced anew to a relay that lost its disk. */
   | 'new store'
   /** Newly kept. Those of files have a part of the disk of their own. */
@@ -93,8 +93,7 @@ function tableOf(limits: Limits, rooms: Readonly<Record<Kept, DiskPart>>): Reado
     'read byte': { address: perDay(limits.readBytesPerDay), relay: perDay(Infinity), all: perDay(limits.allReadBytesPerDay) },
     'sought box': { address: perMinute(soughtBoxesPerMinute), relay: perMinute(soughtBoxesPerMinute), all: perHour(limits.allSoughtBoxesPerHour) },
     'followed box': { address: perHour(0), relay: perHour(limits.allSoughtBoxesPerHour), all: perHour(10 * limits.allSoughtBoxesPerHour) },
-    // Of one relay a tenth of a core each. A hundred honest ones need far less, but for the moments after a restart.
-    'shown box': { address: perSecond(0), relay: wordsPerSecond(8000), all: wordsPerSecond(32_000) },
+    // Of one relay a tenth of a core.
     'heard line': { address: perSecond(0), relay: wordsPerSecond(20_000), all: wordsPerSecond(400_000) },
     'new store': { address: perHour(0), relay: perHour(20), all: perHour(1000) },
     'stored byte': bytes('stored byte'),

@@ -49,9 +49,14 @@ test('a relay that names boxes without end is answered at once, and shown what l
   await coreInit()
   const [own, other] = [keysFrom(randomBytes(32)), keysFrom(randomBytes(32))]
   const link = { name: 'ab'.repeat(8), key: other.publicKey, isUp: true } as Link
-  let [left, shown] = [10, 0]
-  const share = { takes: (good: string) => good !== 'shown box' || left-- > 0 }
-  const mail = { followers: new Followers(), owners: new Followers(), show: async () => void shown++ }
+  let shown = 0
+  const share = { takes: () => true }
+  /** Like a box in which something lies: each costs a moment. */
+  const show = async () => {
+    shown++
+    for (const end = performance.now() + 0.02; performance.now() < end;);
+  }
+  const mail = { followers: new Followers(), owners: new Followers(), show }
   const visits = new Visits({
     keys: own, goods: {}, linkTo: () => link, shares: { ofRelay: () => share }, conduits: { lost: () => {} }, journal: { trouble: () => {} },
     outboxes: Object.fromEntries(OUTBOXES.map((name) => [name, mail])),
@@ -70,9 +75,8 @@ test('a relay that names boxes without end is answered at once, and shown what l
   const { client, say } = await call()
   const boxes = Array.from({ length: 4000 }, () => randomBytes(16))
   expect(await say({ kind: 'Follow', outbox: 0, boxes })).toMatchObject({ kind: 'Done' })
-  await expect.poll(() => shown).toBe(10)
-  left = Infinity
-  await expect.poll(() => shown).toBe(4000)
+  expect(shown).toBeLessThan(1000)
+  await expect.poll(() => shown, { timeout: 20_000 }).toBe(4000)
   let isOver = false
   client.onEnd(() => { isOver = true })
   const others = [await call(), await call(), await call()]

@@ -1,5 +1,4 @@
 /** What this relay answers to the others that call it. Each proves first that it is one of those it is linked to. */
-import { setImmediate } from 'node:timers/promises'
 import { bytesEq, dec, enc, hex, NOTHING } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
 import { randomBytes, sha256, x25519 } from '../../src/core/index.ts'
@@ -67,10 +66,13 @@ const MAX_LINES = 4
 /** Whatever is longer, asked or answered, costs as much as several questions. */
 const QUESTION_BYTES = 2048
 const FOLLOWED_AT_ONCE = 500
-const SHOWN_AT_ONCE = 20
+const SHOWN_AT_ONCE = 50
 /** Far more than the readers of a relay name at once when a link is back. */
 const MAX_TO_SHOW = 250_000
-const SHOW_AGAIN_MS = 50
+/** After such work for another relay it rests so many times as long: also on a slow machine others have nearly all of its time. */
+const REST = 8
+/** What took longer waited for the disk, and cost nobody anything. */
+const LONGEST_MS = 4
 
 interface Shown {
   name: OutboxName
@@ -253,9 +255,10 @@ export class Visits {
     if (!name) return REFUSED
     const { followers, owners } = this.house.outboxes[name]
     const unseen: Shown[] = []
+    let since = performance.now()
     for (const [at, box] of boxes.entries()) {
       // A list brings thousands: between so many of them others have their turn.
-      if (at % FOLLOWED_AT_ONCE === FOLLOWED_AT_ONCE - 1) await setImmediate()
+      if (at % FOLLOWED_AT_ONCE === FOLLOWED_AT_ONCE - 1) since = await rested(since, this.linesOf(link))
       const isTooMuch = unseen.length + (this.toShow.get(link.name)?.size ?? 0) >= MAX_TO_SHOW
       if (isTooMuch || !client.pays({ 'followed box': 1 })) break
       const proof = proofs[at]
@@ -273,13 +276,11 @@ export class Visits {
 
   /** Whoever asked has his answer, and his next questions do not wait for this. */
   private async showAll(link: Link, toShow: Set<Shown>): Promise<void> {
-    const { outboxes, goods, shares, journal } = this.house
-    const share = shares.ofRelay(link.key)
+    const { outboxes, goods, journal } = this.house
     this.toShow.set(link.name, toShow)
-    let count = 0
+    let [count, since] = [0, performance.now()]
     for (const one of toShow) {
-      while (this.linesOf(link) && !share.takes('shown box', 1)) await sleep(SHOW_AGAIN_MS)
-      if (++count % SHOWN_AT_ONCE === 0) await setImmediate()
+      if (++count % SHOWN_AT_ONCE === 0) since = await rested(since)
       if (!this.linesOf(link)) break
       toShow.delete(one)
       try {
@@ -295,6 +296,12 @@ export class Visits {
     // It asks for everything anew when it is back, and is shown then what it has not seen.
     for (const name of OUTBOXES) for (const readers of [outboxes[name].followers, outboxes[name].owners]) readers.forget(link.name)
   }
+}
+
+/** Since when the next piece of work takes its time. `lines`: so many do the same. */
+async function rested(since: number, lines = 1): Promise<number> {
+  await sleep(Math.min(performance.now() - since, LONGEST_MS) * REST * lines)
+  return performance.now()
 }
 
 /** Only the two relays can make it, each from its own secret half and the other's public one. */
