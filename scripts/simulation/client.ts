@@ -151,7 +151,7 @@ export async function start(around: Surroundings) {
       if (known) Object.assign(known, { name, unknown: false, q: known.q ?? q })
       else {
         state.contacts[key] = {
-          sign: seen.sign, dh: null, name, lastSeen: 0, unread: 0, messages: [], q,
+          sign: seen.sign, dh: null, name, lastSeen: 0, unread: 0, messages: [], q, avOk: true,
           ...(seen.has_bundle && { cardBundle: hex(seen.bundle) }),
         }
       }
@@ -226,6 +226,8 @@ export async function start(around: Surroundings) {
       posts: (id: string) => (state.channels[id]?.posts ?? []),
     },
     picture: async (bytes: Uint8Array): Promise<void> => {
+      // A browser opens a picture before anybody sees it.
+      Object.assign(globalThis, { createImageBitmap: async () => ({ width: 256, height: 256, close() {} }) })
       await avSetMyBytes(bytes)
       avReviewDone()
     },

@@ -127,7 +127,7 @@ export class LivesJudge {
   faults(): string[] {
     this.#read = new Map()
     return [...this.#faults, ...this.people.flatMap((person) => this.people.flatMap((other) => (other === person ? [] : this.#between(person, other)))),
-      ...(this.group ? this.#inGroup(this.group) : []), ...(this.channel ? this.#inChannel(this.channel.id) : [])]
+      ...this.#pictures(), ...(this.group ? this.#inGroup(this.group) : []), ...(this.channel ? this.#inChannel(this.channel.id) : [])]
   }
 
   /** Each once, in order, and nothing that nobody said. */
@@ -182,6 +182,15 @@ export class LivesJudge {
     if (Math.abs(this.people.indexOf(person) - this.people.indexOf(other)) !== 1 || Math.min(this.people.indexOf(person), this.people.indexOf(other)) % 2) return []
     const old = this.#lines(person, other).flatMap(({ text }) => (text.startsWith('old ') ? [Number(text.slice(4))] : []))
     return old.length === this.#history && old.every((number, at) => number === at) ? [] : [`${person.name} has ${old.length} of ${this.#history} texts of years ago`]
+  }
+
+  /** Whose picture is not theirs any more. */
+  #pictures(): string[] {
+    return this.people.flatMap((person) => this.people.flatMap((other) => {
+      const c = person.client?.state.contacts[other.key]
+      const tag = other.client?.state.myAvatar?.tag
+      return !c || c.avTag === tag ? [] : [`${person.name} sees ${c.avTag ? 'an old' : 'no'} picture of ${other.name}`]
+    }))
   }
 
   #inGroup(id: string): string[] {

@@ -30,6 +30,8 @@ export interface Plan {
   isOneFull: boolean
   /** So often some of them look in, and nobody does for minutes or weeks in between. Otherwise they live from day to day. */
   visits?: number
+  /** Everybody shows a picture of their own, and now and then another one. */
+  hasPictures?: boolean
 }
 
 export function drawPlan(seed: number, chance: Chance): Plan {
@@ -51,7 +53,7 @@ export function drawVisits(chance: Chance): Plan {
   return {
     days: 0, people: 2 + chance.whole(3), texts: 0, history: chance.pick([0, 0, 0, 100, 1000]),
     hasGroup: place === 'group' || place === 'all', hasChannel: place === 'channel' || place === 'all',
-    relays: 2 + chance.whole(3), isOneFull: chance.oneIn(3), visits: 6 + chance.whole(15),
+    relays: 2 + chance.whole(3), isOneFull: chance.oneIn(3), visits: 6 + chance.whole(15), hasPictures: chance.oneIn(6),
   }
 }
 
@@ -187,6 +189,10 @@ class Lives {
     if (dice < 6) return this.#fullDisk(person)
     if (!client.mayChange()) return
     this.#answer(person)
+    if (this.plan.hasPictures && chance.oneIn(20)) {
+      void client.picture(still(chance))
+      return world.tell(`${person.name} shows another picture`)
+    }
     const other = chance.pick(this.people.filter((one) => one !== person && client.state.contacts[one.key]))
     if (!other) return
     if (dice < 14) {
@@ -204,7 +210,7 @@ class Lives {
       for (let posts = chance.oneIn(3) ? 1 + chance.whole(12) : 1; posts > 0; posts--) {
         const line = chance.pick(person.lines)
         if (chance.oneIn(2)) line.set(line.state === 'up' ? 'down' : 'up')
-        const files = chance.oneIn(5) ? [chance.bytes(chance.pick([5000, 150_000]))] : []
+        const files = this.plan.visits && chance.oneIn(5) ? [chance.bytes(chance.pick([5000, 150_000]))] : []
         await judge.toChannel((text) => client.channels.post(judge.channel!.id, text, files))
       }
     } else {
@@ -312,6 +318,12 @@ class Lives {
     return Math.floor((this.world.clock.now - this.#start) / DAY)
   }
 }
+
+/** A PNG as its header describes it. */
+const still = (chance: Chance): Uint8Array => Uint8Array.from([
+  0x89, 0x50, 0x4e, 0x47, 13, 10, 26, 10, 0, 0, 0, 13, 0x49, 0x48, 0x44, 0x52, 0, 0, 1, 0, 0, 0, 1, 0, 8, 2, 0, 0, 0, 0, 0, 0, 0,
+  0, 0, 0, 8, 0x49, 0x44, 0x41, 0x54, ...chance.bytes(1000),
+])
 
 /** An old copy of the account is opened as by an import: all sessions begin anew. */
 async function newPhone(person: Person, copy: Copy): Promise<void> {

@@ -52,7 +52,7 @@ const everything = (): string => JSON.stringify([state, memory], (_name, value: 
 })
 
 /** Keyed by something else: a group, a channel, a transfer, a counter's name. */
-const NOT_BY_PEER = ['contacts', 'sessions', 'channels', 'confirmedChannels', 'groups', 'groupWiped', 'groupsDeclined', 'groupsTurnedAway', 'incomingFiles', 'nsVault', 'sxStats']
+const NOT_BY_PEER = ['contacts', 'sessions', 'channels', 'confirmedChannels', 'groups', 'groupWiped', 'groupsDeclined', 'groupsTurnedAway', 'groupsEarly', 'incomingFiles', 'nsVault', 'sxStats']
 
 it('a deleted contact leaves no trace, in whatever list or map of the client', async () => {
   for (const [name, part] of Object.entries(state)) {

@@ -90,6 +90,20 @@ test('the first words of a new member wait for the word of who they are, also wh
   expect([g.messages.map((m) => m.text), g.early]).toEqual([['Hello 1', 'Hello 2'], undefined])
 })
 
+test('what was said of a group before its chain came is shown also after a start in between: nobody sends it again', () => {
+  const chain = g.log.map(({ wire }) => wire)
+  const text = gMsgFrame(g, 1, 1, 0, 0, enc('Hello'))
+  be(member)
+  const id = g.id
+  state.groups = {}
+  handleGroupFrame(creator.key, text)
+  state.groupsEarly = structuredClone(state.groupsEarly)
+  recordReplaced.emit({ identityChanged: true })
+  for (const frame of gMembFrames(id, chain)) handleGroupFrame(creator.key, frame)
+  groupAccept(id)
+  expect([state.groups[id]!.messages.filter(({ who }) => who === 'them').map((m) => m.text), state.groupsEarly]).toEqual([['Hello'], {}])
+})
+
 test('nobody who belongs to no group fills the record with words that wait for ever', () => {
   const stranger = signer()
   const say = (ctr: number): void => handleGroupFrame(stranger.key, gMsgFrame(g, ctr, ctr, 0, 0, enc('x'.repeat(4000))))

@@ -5,7 +5,7 @@
  * the same object.
  */
 import type {
-  ChannelRecord, Contact, ConversationKey, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OutFrame, OwnAvatar,
+  ChannelRecord, Contact, ConversationKey, EarlyFrame, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OutFrame, OwnAvatar,
   PeerKey, PendingFirst, ReceiveState, SelfStatus, SpoolEntry,
 } from './types.ts'
 
@@ -35,6 +35,8 @@ const emptyState = () => ({
   groupsDeclined: {} as Record<Hex, { at: number; guest?: true }>,
   /** Who brought an invitation that found no room, and can bring it again. */
   groupsTurnedAway: {} as Record<Hex, PeerKey>,
+  /** What was said of groups that nobody has explained yet. */
+  groupsEarly: {} as Record<Hex, EarlyFrame[]>,
 
   // Counters of the rotating pairwise mailboxes. Each session starts them anew.
   /** The next frame's. */

@@ -468,6 +468,13 @@ export interface OpenedFrame {
  */
 export type PendingFirst = Hex | { req: Hex; own: string; q?: Hex; out?: 1; sent?: boolean }
 
+/** A group's frame that could not be understood yet, and when it came. */
+export interface EarlyFrame {
+  from: PeerKey
+  frame: Hex
+  at?: number
+}
+
 export interface GroupRecord {
   id: Hex
   name: string
@@ -513,7 +520,7 @@ export interface GroupRecord {
   /** Derived like the roster: this account was brought in by somebody who may do so no more. */
   adrift?: true
   /** What was said before this account agreed to be in it, or before it heard who says it; and when that came. */
-  early?: { from: PeerKey; frame: Hex; at?: number }[]
+  early?: EarlyFrame[]
   /** Taken back before it came. */
   gone?: { from: PeerKey; ctr: number; hash: Hex }[]
   /** Own messages that were cleared here while members were still owed them. */

@@ -10,7 +10,7 @@ import { account_sign } from '../../core/index.ts'
 import { SEEN_CAP, SEEN_INIT_CAP } from '../../state/ledgers.ts'
 import { state, type State } from '../../state/state.ts'
 import type {
-  ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
+  ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord, EarlyFrame, GroupRecord, Hex, IncomingTransfer, InviteRecord, OutboxItem, OwnAvatar, PeerKey, ReceiveState, SpoolEntry,
 } from '../../state/types.ts'
 import { latest } from '../../state/under-way.ts'
 import { AVATAR_BLOB, AV_MIMES, readContact, writeContact } from './contact-fields.ts'
@@ -113,6 +113,7 @@ export const RECORD_FIELDS = {
   groupWiped: held('groupWiped', table),
   groupsDeclined: held('groupsDeclined', table, () => unlessEmpty(state.groupsDeclined)),
   groupsTurnedAway: held('groupsTurnedAway', table, () => unlessEmpty(state.groupsTurnedAway)),
+  groupsEarly: held('groupsEarly', (stored) => mapValues(table<unknown>(stored), (frames) => list<EarlyFrame>(frames).filter(isPlain)), () => unlessEmpty(state.groupsEarly)),
   confirmedChannels: held('confirmedChannels', table),
   sendCtr: held('sendCtr', table),
   recvCursor: held('recvCursor', table),
