@@ -3,12 +3,12 @@ import { hex } from '../../../src/base/bytes.ts'
 import { grind } from '../../../src/core/binding.ts'
 import { coreInit, randomBytes } from '../../../src/core/index.ts'
 import {
-  bookRowOf, digest, drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealCall, sealClaim, sealRecord, requestKeys, sealDrain, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
+  bookRowOf, digest, drawHolders, LANE, mapKey, ownerKey, ownerSeed, sealCall, sealClaim, sealRecord, requestKeys, sealDrain, sealPush, sealStream, search, signEntry, stampKey, T0, Trust, writeBody, writeGenesis,
   type Checkpoint, type OwnerKey,
 } from '../../../src/registry/index.ts'
 import { proofHash } from '../../../src/registry/money/index.ts'
 import { decode, encode } from '../../../src/wire/index.ts'
-import { ENTRY, OPEN, query, stampedCell, stemKey, writeEntry, type NameState, type Work } from '../../../src/wire/names/index.ts'
+import { ENTRY, OPEN, query, stampedCell, stemKey, STREAM_SIZES, writeEntry, type NameState, type StemKey, type Work } from '../../../src/wire/names/index.ts'
 import { limitsFrom } from '../../../relay/config.ts'
 import { Journal } from '../../../relay/journal.ts'
 import { keysFrom, type Keys } from '../../../relay/keys.ts'
@@ -192,7 +192,17 @@ export class Eyes {
 
   /** A question to one relay, as another one is asked to pass it on. */
   cell(to: Registry, question: Uint8Array): Uint8Array {
-    const { cell } = sealCall(decode(stemKey, to.stems.ownKey()), question, 2)
+    return this.#stampedCell(sealCall(decode(stemKey, to.stems.ownKey()), question, 2).cell)
+  }
+
+  /** One cell of a steady stream to one relay, with something in it for another. */
+  stream(to: Registry, last: Registry, thing: Uint8Array): Uint8Array {
+    const [stem, lastStem] = [to, last].map(({ stems }) => decode(stemKey, stems.ownKey())) as [StemKey, StemKey]
+    const { cells: pushes } = sealPush(lastStem, thing, { receipt: false })
+    return this.#stampedCell(sealStream(stem, { stream: randomBytes(16), number: 1, size: STREAM_SIZES.at(-1)!, pushes })!)
+  }
+
+  #stampedCell(cell: Uint8Array): Uint8Array {
     const stamp = new Uint8Array(8)
     new DataView(stamp.buffer).setBigUint64(0, BigInt(grind(digest('cell', cell), 8, 0, 1e5)))
     return encode(stampedCell, { stamp, cell })

@@ -6,12 +6,14 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import type { Client } from '../../../relay/client.ts'
+import type { RegistryWord } from '../../../relay/links/messages.ts'
 import { bareBlock } from '../../../relay/names/messages.ts'
 import { recordKey } from '../../../relay/store.ts'
 import { coreInit } from '../../../src/core/index.ts'
 import { hex } from '../../../src/base/bytes.ts'
-import { decode } from '../../../src/wire/index.ts'
-import { headAnswer, header, OPEN, readEntry, STEM, type Header } from '../../../src/wire/names/index.ts'
+import { isPush, pushIdOf } from '../../../src/registry/index.ts'
+import { decode, type Response } from '../../../src/wire/index.ts'
+import { headAnswer, header, OPEN, readEntry, STEM, STEM_ANSWER, type Header } from '../../../src/wire/names/index.ts'
 import { Chance } from '../clock.ts'
 import { checked, signsAnything } from '../sodium.ts'
 import { Liars } from './liars.ts'
@@ -29,8 +31,8 @@ const LATE_S = 600
 const PROPOSE = 3
 const VOTE = 8
 const SEAL = 9
-/** By each relay in five seconds. Honest ones check some ten, and more after a start. */
-const MOST_CHECKED = 400
+/** By each relay in five seconds. Some ten are usual, and thirty after a start. */
+const MOST_CHECKED = 120
 /** Of all relays, in MB: some 10 are usual. */
 const MOST_MEMORY = 100
 /** Of one, in bytes: less than 100,000 are usual. */
@@ -47,6 +49,8 @@ class Play {
   readonly chance: Chance
   readonly honest: readonly House[]
   readonly people: People
+  /** What a stranger says, and says again: to make it takes long. */
+  #things: readonly Uint8Array[] = []
   /** Certified lines by their height: nobody honest ever shows another one. */
   readonly #lines = new Map<number, string>()
   readonly #voted = new Map<House, number>()
@@ -55,12 +59,15 @@ class Play {
   readonly #away = new Set<House>()
   /** What happens when somebody says the next word of a kind. */
   #triggers: { kind: number; from: number; run(): void }[] = []
+  /** What came out of streams: under way, and taken. */
+  readonly #carried = new Map<string, string>()
+  readonly #taken = new Set<string>()
   /** Whatever was to happen comes too late. */
   #isCalm = false
   /** When all was well. */
-  readonly #calm: [from: number, to: number][] = []
-  /** In MB. */
-  readonly #memory = memoryNow() / 2 ** 20
+  readonly #calm: { from: number; to: number }[] = []
+  /** When the first clock went wrong, or the first words came late. */
+  #lateAt = Infinity
   /** Signatures that each relay checked in five seconds, at most. */
   #busiest = 0
 
@@ -74,38 +81,41 @@ class Play {
       if (word.kind === 'Names' && word.body[0] === VOTE) this.#voted.set(from, town.clock.now)
       const due = this.#triggers.findIndex((one) => word.kind === 'Names' && word.body[0] === one.kind && town.clock.now >= one.from)
       if (due >= 0) this.#triggers.splice(due, 1)[0]!.run()
+      this.#follow(from, to, word)
       return says(from, to, word)
     }
   }
 
   static async begin(seed: number): Promise<Play> {
     const chance = new Chance(seed)
-    const members = 4 + chance.whole(5)
+    const members = chance.pick([4, 4, 4, 4, 4, 4, 5, 5, 6, 7])
     const mostLiars = Math.ceil(members / 3) - 1
-    const late = chance.oneIn(4) ? 1 + chance.whole(mostLiars) : 0
+    const late = chance.oneIn(8) ? 1 + chance.whole(mostLiars) : 0
     const town = await Town.found(seed, members + 1, Array.from({ length: members }, (_, i) => i), members - late)
     // Where some come late, as many others leave for good as the rest can just not do without.
     const liars = new Set(shuffled(town.houses.slice(0, members - late), chance).slice(0, late ? mostLiars + 1 - late : chance.oneIn(5) ? 0 : 1 + chance.whole(mostLiars)))
     signsAnything.clear()
+    beginMemory()
     for (const { keys } of liars) signsAnything.add(hex(keys.vote.publicKey))
     return new Play(town, new Liars(town, liars), members, late > 0)
   }
 
   async play(): Promise<void> {
     const { town, chance } = this
-    await this.#pass(chance.between(40, 100))
     if (this.isYoung) {
+      await this.#pass(chance.between(40, 100))
       for (const house of this.liars.houses) this.#leave(house)
       for (const house of town.houses) if (!house.life && town.file.includes(house)) await town.open(house)
       await this.#level(LATE_S)
     }
-    const rounds = 1 + chance.whole(3)
+    const rounds = chance.oneIn(6) ? 2 : 1
     for (let round = 0; round < rounds && !this.faults.size; round++) {
       await this.#change()
       const turn = Math.ceil(town.clock.now / WEEK_MS) * WEEK_MS
-      const isTurn = !chance.oneIn(5)
-      if (isTurn) await (chance.oneIn(2) ? town.freeze(turn - chance.between(5000, 90_000)) : town.sleep(turn - chance.between(5000, 90_000)))
-      await this.#trouble(isTurn ? turn : town.clock.now + 30_000)
+      const isTurn = !chance.oneIn(6)
+      const early = chance.between(0, 20_000)
+      if (isTurn) await (chance.oneIn(6) ? town.sleep(turn - early - 40_000) : town.freeze(turn - early))
+      await this.#trouble(isTurn ? turn : town.clock.now + 10_000)
       await this.#heal()
     }
     if (!this.faults.size) await this.#judge()
@@ -124,15 +134,16 @@ class Play {
       if (isIn) this.#spare--
       town.file = houses.filter((house) => house !== newcomer || !isIn)
     }
-    await this.#pass(20)
+    await this.#pass(5)
     town.freeze(town.clock.now + TOLD_MS)
-    await this.#pass(100)
+    await this.#pass(45)
   }
 
   async #trouble(around: number): Promise<void> {
     const { town, chance } = this
-    const end = Math.max(around, town.clock.now) + chance.between(15_000, 150_000)
-    const many = 1 + chance.whole(6)
+    const end = Math.max(around, town.clock.now) + chance.between(10_000, chance.oneIn(4) ? 150_000 : 50_000)
+    const many = 1 + chance.whole(5)
+    this.#endCalm()
     this.#isCalm = false
     for (let i = 0; i < many; i++) {
       const one = chance.pick(this.#mishaps)
@@ -143,25 +154,34 @@ class Play {
       else town.clock.after((how < 4 ? around + chance.between(0, 25_000) : chance.between(town.clock.now, end)) - town.clock.now, mishap)
     }
     while (town.clock.now < end) {
-      if (chance.oneIn(4)) this.#want()
+      if (chance.oneIn(8)) this.#want()
       await this.#pass(chance.between(2, 10))
     }
+  }
+
+  #endCalm(): void {
+    const last = this.#calm.at(-1)
+    if (last) last.to = Math.min(last.to, this.town.clock.now)
   }
 
   readonly #mishaps: readonly (() => void)[] = [
     () => this.#cut([this.chance.pick(this.honest)]),
     () => this.#cut(this.honest.filter(() => this.chance.oneIn(2))),
-    ...Array.from({ length: 4 }, () => () => this.#cut(this.honest)),
+    ...Array.from({ length: 4 }, () => () => this.#cut(this.town.houses.filter(({ registry }) => registry))),
     () => this.#for(this.chance.pick(this.honest), (house) => (house.disk.isRefusing = true), (house) => (house.disk.isRefusing = false)),
     () => {
       const most = this.chance.pick([40, 300, 3000])
       for (const { disk } of this.honest) disk.delay = [2, most]
     },
     () => {
+      this.#lateAt = Math.min(this.#lateAt, this.town.clock.now)
       const ahead = this.chance.pick([2, 60, 3600, 10 * 86_400]) * this.chance.pick([-1000, 1000, 1000])
       this.#for(this.chance.pick(this.honest), (house) => (house.skew = ahead), (house) => (house.skew = 0))
     },
-    () => (this.town.weather = { loss: this.chance.pick([0, 0.1, 0.4]), repeats: this.chance.pick([0, 0.2]), delay: [5, this.chance.pick([150, 2000, 15_000])] }),
+    () => {
+      this.#lateAt = Math.min(this.#lateAt, this.town.clock.now)
+      this.town.weather = { loss: this.chance.pick([0, 0.1, 0.4]), repeats: this.chance.pick([0, 0.2]), delay: [5, this.chance.pick([150, 2000, 15_000])] }
+    },
     () => {
       const apart = new Set(this.honest.filter(() => this.chance.oneIn(3)))
       this.town.reaches = (from, to) => apart.has(from) === apart.has(to)
@@ -235,23 +255,48 @@ class Play {
     }
   }
 
+  /** Nobody here lays a push but in a stream: whoever hears that it came does not pass it on again. */
+  #follow(from: House, to: House, word: RegistryWord): void {
+    if (!this.#isCalm || !this.honest.includes(from) || !this.honest.includes(to)) return
+    if (word.kind === 'Stem' && isPush(word.cell)) {
+      const push = hex(pushIdOf(word.cell))
+      if (this.#taken.has(push)) this.faults.add('whoever repeats a cell of a stream sees where its contents go')
+      this.#carried.set(`${from.index} ${to.index} ${word.number}`, push)
+    }
+    const push = word.kind === 'Back' && this.#carried.get(`${to.index} ${from.index} ${word.number}`)
+    if (push && !word.body[0] && !word.body[1]) this.#taken.add(push)
+  }
+
   /** A stranger asks or hands in something that is not quite what it should be. */
   #meddle(): void {
     const { town: { awake, eyes }, chance, liars: { twister } } = this
     if (awake.length < 2) return
     const [house, other] = shuffled(awake, chance) as [House, House]
     const { answers, stems } = house.registry!
-    const claim = eyes.claim(chance.bytes(32))
-    signsAnything.add(hex(claim.owner.key))
-    const known = this.people.wishes.length ? chance.pick(this.people.wishes) : claim
-    const thing = chance.pick([claim.thing, ...eyes.questions(house.registry!, known)])
+    if (!this.#things.length || chance.oneIn(12)) {
+      const claim = eyes.claim(chance.bytes(32))
+      signsAnything.add(hex(claim.owner.key))
+      this.#things = [claim.thing, ...eyes.questions(house.registry!, this.people.wishes.length ? chance.pick(this.people.wishes) : claim)]
+    }
+    const thing = chance.pick(this.#things)
     const said = chance.oneIn(4) ? thing : twister.twist(thing, chance)
     const hold = { kind: chance.whole(6), a: chance.whole(100), b: chance.word() }
     void chance.pick<() => Promise<unknown>>([
       () => answers.answer(said),
       () => answers.take(said, hold),
       () => answers.open(1, chance.pick(Object.values(OPEN)), twister.twist(Uint8Array.of(1, 1, 3, 0, 0, 0, 0), chance)),
-      () => stems.answer({ kind: 'Stem', version: 1, type: STEM.call, body: eyes.cell(other.registry!, said.subarray(0, 6900)) }, { push() {} } as unknown as Client),
+      async () => {
+        const body = eyes.cell(other.registry!, said.subarray(0, 6900))
+        const ask = () => stems.answer({ kind: 'Stem', version: 1, type: STEM.call, body }, { push() {} } as unknown as Client)
+        if (areAlike(await ask(), await ask()) && this.honest.includes(other)) this.faults.add('two answers to one sealed question have much in common')
+      },
+      async () => {
+        const last = awake.find((one) => one !== house && one !== other)
+        const body = last && eyes.stream(other.registry!, last.registry!, said.subarray(0, 500))
+        const send = async () => body && stems.answer({ kind: 'Stem', version: 1, type: STEM.stream, body }, { push() {} } as unknown as Client)
+        await send()
+        await send()
+      },
     ])().catch((error: Error) => this.faults.add(`a stranger made relay ${house.index} raise ${error.stack}`))
   }
 
@@ -277,6 +322,7 @@ class Play {
     this.#isCalm = true
     town.weather = FAIR
     town.reaches = town.carries = () => true
+    for (const house of this.liars.houses) this.#back(house)
     for (const house of this.honest) {
       house.disk.isRefusing = false
       house.disk.delay = [2, 30]
@@ -285,6 +331,7 @@ class Play {
       house.disk.flaws = 0
     }
     town.tell('-- all is well again')
+    this.#calm.push({ from: town.clock.now, to: Infinity })
     await this.#level(LINE_S)
   }
 
@@ -302,8 +349,7 @@ class Play {
     }
     for (const { index } of behind) this.faults.add(`relay ${index} knows no new line after ${seconds} s`)
     town.tell(`-- level after ${Math.round((town.clock.now - from) / 1000)} s`)
-    await this.#pass(this.chance.between(0, 200))
-    this.#calm.push([from, town.clock.now])
+    if (this.chance.oneIn(6)) await this.#pass(this.chance.between(0, 200))
   }
 
   async #judge(): Promise<void> {
@@ -315,17 +361,17 @@ class Play {
       await this.#pass(3)
       await people.look()
     }
-    await this.#pass(60)
     for (const fault of await people.judge(this.honest.filter((house) => town.file.includes(house)))) this.faults.add(fault)
     // Whose clock is a little behind is often too late to be needed.
     const silent = (): House[] => this.honest.filter((house) =>
       town.eyes.signers.includes(house.key) && town.file.includes(house) && (this.#voted.get(house) ?? 0) < from)
     while (silent().length && town.clock.now < from + 900_000) await this.#pass(5)
     for (const { index } of silent()) this.faults.add(`relay ${index} does not vote`)
-    const memory = Math.round(memoryNow() / 2 ** 20 - this.#memory)
-    if (memory > MOST_MEMORY) this.faults.add(`the relays hold ${memory} MB in memory`)
+    const memory = memoryAbove(MOST_MEMORY)
+    if (memory) this.faults.add(`the relays hold ${memory} MB in memory`)
     for (const { index, disk } of this.honest) if (disk.bytes > MOST_DISK) this.faults.add(`relay ${index} keeps ${disk.bytes} bytes`)
-    for (const house of this.honest) if (town.file.includes(house)) await this.#reopen(house)
+    this.#endCalm()
+    await this.#reopen(this.chance.pick(this.honest.filter((house) => town.file.includes(house))))
   }
 
   /** What a relay took it has to take from its own disk, too, without a word from others. */
@@ -345,11 +391,13 @@ class Play {
   /** Of what was told: errors that nobody expects, and honest relays that others take for liars. */
   close(): Storm {
     const { town, honest } = this
+    town.tell(`-- each relay checked up to ${Math.round(this.#busiest)} signatures within five seconds`)
     for (const line of town.told) {
       const [, at, index] = /^(\S+) (\d+):/.exec(line) ?? []
       if (!index || !honest.includes(town.houses[Number(index)]!)) continue
-      const isCalm = this.#calm.some(([from, to]) => Number(at) * 1000 > from + 120_000 - town.begun && Number(at) * 1000 < to - town.begun)
-      if (isCalm && line.includes('the clock of this machine')) this.faults.add(`relay ${index} takes its clock for wrong`)
+      const time = Number(at) * 1000 + town.begun
+      const isOnTime = time < this.#lateAt || this.#calm.some(({ from, to }) => time > from + 120_000 && time < to)
+      if (isOnTime && line.includes('the clock of this machine')) this.faults.add(`relay ${index} takes its clock for wrong`)
       if (UNEXPECTED.test(line)) this.faults.add(`relay ${index}: ${line.split('\n').slice(0, 3).join(' ')}`)
       if (line.includes('voted twice') && honest.some(({ key }) => line.includes(`relay ${key}`))) this.faults.add(line)
       if (line.includes('two blocks are final')) this.faults.add(line)
@@ -370,10 +418,29 @@ export async function playStorm(seed: number): Promise<Storm> {
 
 setFlagsFromString('--expose-gc')
 const collect = runInNewContext('gc') as () => void
-function memoryNow(): number {
-  collect()
+const memoryNow = (): number => {
   const { heapUsed, arrayBuffers } = process.memoryUsage()
-  return heapUsed + arrayBuffers
+  return Math.round((heapUsed + arrayBuffers) / 2 ** 20)
+}
+/** Before a story, in MB. To collect all that nobody holds takes long. */
+let usual = 0
+function beginMemory(): void {
+  if (usual && memoryNow() < usual + MOST_MEMORY / 2) return
+  collect()
+  usual = memoryNow()
+}
+/** What the relays hold, in MB, if it is more than `most`. */
+function memoryAbove(most: number): number | undefined {
+  if (memoryNow() <= usual + most) return undefined
+  collect()
+  const held = memoryNow() - usual
+  return held > most ? held : undefined
+}
+
+/** Whoever carries sealed answers must not find one in another. */
+function areAlike(one: Response, other: Response): boolean {
+  if (one.kind !== 'Stem' || other.kind !== 'Stem' || one.type !== STEM_ANSWER.reply || other.type !== STEM_ANSWER.reply) return false
+  return one.body.filter((byte, at) => byte === other.body[at]).length > one.body.length / 16
 }
 
 const shuffled = <T>(list: readonly T[], chance: Chance): T[] => list.map((one) => [chance.next(), one] as const).sort(([a], [b]) => a - b).map(([, one]) => one)

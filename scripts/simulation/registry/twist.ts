@@ -2,6 +2,7 @@
  * Changes words as their own layouts allow: one field is another one, as large as it may be, taken from elsewhere, or no text at all.
  * Nothing here knows what a word means, so a new one is attacked as soon as it has a layout.
  */
+import { MAX_BODY } from '../../../relay/links/messages.ts'
 import * as words from '../../../relay/names/messages.ts'
 import { bytesEq } from '../../../src/base/bytes.ts'
 import { encode, type Field } from '../../../src/wire/index.ts'
@@ -21,6 +22,11 @@ const LAYOUTS: readonly Layout[] = [
   })),
 ]
 
+interface Reading {
+  layout: Layout
+  value: object
+}
+
 /** One place in a value, and what stands there. */
 type Place = { holder: Record<string, unknown>; name: string }
 
@@ -29,6 +35,8 @@ const LEAST_NESTED = 40
 const MOST_SEEN = 500
 /** Numbers that layouts end with, and more: the largest that fits is taken. */
 const SIZES = [70_000, 60_000, 16_800, 8192, 4096, 2048, 500, 300, 255, 200, 150, 128, 64, 33]
+const LENGTH_SIZE = 4
+const MOST_CHANGED = 12
 /** Stands for bytes that are no text until the value is written. */
 const MARK = '\u0001'
 
@@ -38,7 +46,7 @@ export class Twister {
 
   /** What can be put where something of the same size belongs. */
   learn(bytes: Uint8Array): void {
-    const [first] = read(bytes)
+    const [first] = readingsOf(bytes)
     if (!first) return
     for (const { holder, name } of placesIn(first.value)) {
       const value = holder[name]
@@ -53,11 +61,11 @@ export class Twister {
   /** The same chance makes the same of bytes that are alike. */
   twist(bytes: Uint8Array, chance: Chance): Uint8Array {
     const other = this.#twistOnce(bytes, chance)
-    return chance.oneIn(3) && read(other).length ? this.#twistOnce(other, chance) : other
+    return chance.oneIn(6) ? this.#twistOnce(other, chance) : other
   }
 
   #twistOnce(bytes: Uint8Array, chance: Chance): Uint8Array {
-    const readings = read(bytes)
+    const readings = readingsOf(bytes, chance.oneIn(6))
     if (!readings.length) return this.#garble(bytes, chance)
     const { layout, value } = chance.pick(readings)
     // What a layout takes as a whole would be looked at again and again.
@@ -65,8 +73,9 @@ export class Twister {
     if (!places.length) return this.#garble(bytes, chance)
     // A word may have twenty numbers, and one text.
     const kinds = new Set(places.map(kindOf))
-    const kind = kinds.has('string') && chance.oneIn(2) ? 'string' : chance.pick([...kinds])
-    const alike = places.filter((place) => kindOf(place) === kind)
+    const isText = kinds.has('string') && !chance.oneIn(3)
+    const kind = isText ? 'string' : chance.pick([...kinds])
+    const alike = !isText && chance.oneIn(2) ? places : places.filter((place) => kindOf(place) === kind)
     // What is long has more in it.
     const { holder, name } = chance.oneIn(2) ? alike.reduce((a, b) => (sizeOf(b) > sizeOf(a) ? b : a)) : chance.pick(alike)
     const before = holder[name]
@@ -101,13 +110,17 @@ export class Twister {
     if (!list.length) return []
     const at = chance.whole(list.length)
     const one = list[at]
-    const all = (from: readonly unknown[]): unknown[][] => [...SIZES, 3].map((size) => Array.from({ length: size }, (_, i) => from[i % from.length]))
-    if (one instanceof Uint8Array && chance.oneIn(2)) {
+    const all = (from: readonly unknown[]): unknown[][] =>
+      [Math.floor(MAX_BODY / sizeIn(from)) * from.length, ...SIZES, 3].map((length) => Array.from({ length }, (_, i) => from[i % from.length]))
+    const changed = (): unknown[] => list.slice(0, MOST_CHANGED).map((part) => (part instanceof Uint8Array ? this.twist(part, chance) : part))
+    if (one instanceof Uint8Array && chance.oneIn(3)) {
       // The same bytes, cut elsewhere.
       const both = Uint8Array.from([one, list[at + 1]].flatMap((part) => (part instanceof Uint8Array ? [...part] : [])))
       const cut = chance.whole(both.length + 1)
       return [list.toSpliced(at, 2, both.subarray(0, cut), both.subarray(cut))]
     }
+    // As much as fits, and none of it true.
+    if (chance.oneIn(3)) return all(changed())
     return chance.pick([() => [list.toSpliced(at, 1)], () => [list.toSpliced(at, 0, one)], () => [list.toReversed()], () => all(list), () => all([one]), () => [[]]])()
   }
 
@@ -119,28 +132,37 @@ export class Twister {
   }
 }
 
-/** As whatever these bytes can be read as, and nothing else. */
-function read(bytes: Uint8Array): { layout: Layout; value: object }[] {
+/** As what these bytes can be read, and nothing else: the first layout that fits, or all. */
+function readingsOf(bytes: Uint8Array, isAll = false): Reading[] {
   const { stackTraceLimit } = Error
   // Most layouts do not fit, and nobody reads why.
   Error.stackTraceLimit = 0
-  const readings = LAYOUTS.flatMap((layout) => {
-    try {
-      const value = layout.read(bytes.slice())
-      const isWhole = typeof value === 'object' && value !== null && !(value instanceof Uint8Array) && bytesEq(layout.write(value as never), bytes)
-      return isWhole ? [{ layout, value }] : []
-    } catch {
-      return []
-    }
-  })
+  const readings: Reading[] = []
+  for (const layout of LAYOUTS) {
+    const value = readAs(layout, bytes)
+    if (value) readings.push({ layout, value })
+    if (value && !isAll) break
+  }
   Error.stackTraceLimit = stackTraceLimit
   return readings
+}
+
+function readAs(layout: Layout, bytes: Uint8Array): object | undefined {
+  try {
+    const value = layout.read(bytes)
+    const isWhole = typeof value === 'object' && value !== null && !(value instanceof Uint8Array) && bytesEq(layout.write(value as never), bytes)
+    return isWhole ? value : undefined
+  } catch {
+    return undefined
+  }
 }
 
 const isLeaf = (value: unknown): boolean => typeof value !== 'object' || Array.isArray(value) || value instanceof Uint8Array
 const kindOf = ({ holder, name }: Place): string => (Array.isArray(holder[name]) ? 'list' : typeof holder[name])
 
-const sizeOf = ({ holder, name }: Place): number => (holder[name] as { length?: number }).length ?? 0
+const sizeOf = ({ holder, name }: Place): number => sizeIn(holder[name])
+const sizeIn = (value: unknown): number =>
+  (Array.isArray(value) ? value.reduce((sum: number, part) => sum + LENGTH_SIZE + sizeIn(part), 0) : ((value as { length?: number } | undefined)?.length ?? 1))
 
 function placesIn(value: unknown): Place[] {
   if (typeof value !== 'object' || value === null || value instanceof Uint8Array) return []
