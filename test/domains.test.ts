@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { desktopShell, type DesktopShell } from '../shells/desktop/index.ts'
 import { randomBytes } from '../src/core/index.ts'
 import { writeServerCode } from '../src/registry/index.ts'
-import { acquaint, bubble, write } from './steps.ts'
+import { acquaint, bubble, twice, write } from './steps.ts'
 import { NAMED, openWorld, type Person, type World } from './world.ts'
 
 let world: World
@@ -36,7 +36,7 @@ test('Anna takes a domain for her server in the shell, Boris finds since when it
   await page.fill('#domCode', 'ZO1R-SOMETHING-ELSE')
   await page.locator('#mNameReg .warn', { hasText: 'zelna-site code' }).waitFor()
   await page.fill('#domCode', writeServerCode({ role: 'op', keyHash: randomBytes(32) }))
-  await page.locator('#mNameReg .primary:enabled').click()
+  await twice(page, page.locator('#mNameReg .primary:enabled'))
   await page.locator('#mNameReg .seal').waitFor({ timeout: 240_000 })
   expect(desktop.miner.tries).toBeGreaterThan(0)
   await page.locator('#mNameReg .foot .btn', { hasText: 'Later' }).click()

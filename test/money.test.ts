@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, glimpse, takeName } from './steps.ts'
+import { addressOf, glimpse, takeName, twice } from './steps.ts'
 import { NAMED, openWorld, PHONE, type Person, type World } from './world.ts'
 
 const SHEET = '#mWallet2'
@@ -42,7 +42,7 @@ async function enter(page: Page, code: string): Promise<void> {
   await openWallet(page)
   await deed(page, 'Активировать ваучер').click()
   await page.fill('#w2-code', code)
-  await next(page).click()
+  await twice(page, next(page))
   await page.locator(`${SHEET}.show`).waitFor({ state: 'hidden' })
 }
 
@@ -66,18 +66,18 @@ test('somebody is paid by digits that both compare, and of two who pay for a nam
   await deed(clara, 'Отправить').click()
   await clara.fill('#w2-code', code)
   await clara.fill('#w2-amount', '25')
-  await next(clara).click()
+  await twice(clara, next(clara))
   expect(await clara.locator(`${SHEET} .digits`).innerText()).toBe(digits)
   // Nobody agrees to what they can't have read.
   await clara.waitForTimeout(500)
-  await next(clara).click()
+  await twice(clara, next(clara))
 
   const ends = await Promise.all([anna, boris].map(async (page) => {
     await page.locator(`${SHEET} [data-close]`).first().click()
     await page.click('#menuProfile')
-    await takeName(page, 'anna')
+    await takeName(page, 'anna', (button) => twice(page, button))
     await page.locator('#mNick .claimed', { hasText: '50,00 PV' }).waitFor()
-    await page.locator('#mNick .foot .primary').click()
+    await twice(page, page.locator('#mNick .foot .primary'))
     const won = page.locator('#mNick .seal')
     const lost = page.locator('#nickSaid .warn')
     await won.or(lost).first().waitFor({ timeout: NETWORK_MS })
@@ -89,4 +89,11 @@ test('somebody is paid by digits that both compare, and of two who pay for a nam
   }))
   expect(ends.filter((hasIt) => hasIt).length).toBe(1)
   await Promise.all([has(clara, '74,98'), has(dora, '25,00')])
+
+  await deed(clara, 'Создать ваучер').click()
+  await clara.fill('#w2-amount', '10')
+  await twice(clara, next(clara))
+  await clara.locator(`${SHEET} .addrbox .mono`).waitFor({ timeout: NETWORK_MS })
+  await next(clara).click()
+  await has(clara, '64,97')
 })
