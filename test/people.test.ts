@@ -1,6 +1,7 @@
 /** How people find each other: by an address, by a code in a picture, by a link. And how they part. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { inLanguage } from '../scripts/languages.ts'
 import { barriersOf, overflowOf } from './barriers.ts'
 import { add, addressOf, bubble, mark, photoOfCode, readCode, talk, write } from './steps.ts'
 import { openWorld, PHONE, type Look, type Person, type World } from './world.ts'
@@ -71,6 +72,23 @@ test.concurrent('who was just added is in view in the list, however little of it
     const row = (await page.locator('#contacts [aria-current]').boundingBox())!
     return row.y + row.height
   }).toBeLessThanOrEqual(height)
+})
+
+test.concurrent('what the client itself says in a chat speaks the chosen language, in the chat and in the list', { tags: 'long' }, async () => {
+  const { page } = await world.person('polyglot')
+  await addressOf(page)
+  await add(page, annasAddress)
+  await page.click('#chTimer')
+  const reads = async (code: string): Promise<void> => {
+    const [line, time] = ['sys.disappearOn', 'ttl.l30s'].map((key) => String(inLanguage(code, key))) as [string, string]
+    const hasText = line.replace('⏱', '').replace('{ttl}', time).trim()
+    for (const place of ['#log .msg.sys', '#contacts .contact']) await page.locator(place, { hasText }).waitFor({ state: 'attached' })
+  }
+  await reads('ru')
+  // The settings lie over both.
+  await page.locator('#btnSettings').dispatchEvent('click')
+  await page.locator('#langPick input[value="de"]').dispatchEvent('click')
+  await reads('de')
 })
 
 // Both mostly wait for a first text.
