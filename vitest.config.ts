@@ -39,8 +39,8 @@ export default defineConfig({
           hookTimeout: 240_000,
           // What comes at once on an idle machine may take its time on a busy one.
           expect: { poll: { timeout: 30_000 } },
-          // Each has two browsers, which wait for what arrives, but work hard to start: more at once only hold each other up.
-          maxWorkers: 4,
+          // Each keeps one core and a half busy: more at once only hold each other up.
+          maxWorkers: 5,
           // After the others, which answer sooner.
           sequence: { groupOrder: 2 },
         },
