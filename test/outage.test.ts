@@ -1,6 +1,6 @@
 /** Relays die, networks vanish, browsers are killed: what was written arrives all the same, once and in order. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { acquaint, bubble, mark, online, openFirstChat, openSettings, setPassword, talk, unlock, write } from './steps.ts'
+import { acquaint, bubble, mark, online, openFirstChat, setPassword, talk, unlock, write } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -138,7 +138,8 @@ test('behind a new password, on one server of three, the conversation goes on', 
   await page.click('#railLock')
   await unlock(page, 'Eleven-Lanterns-5')
   await openFirstChat(page)
-  await openSettings(page)
+  await page.click('#btnSettings')
+  await page.locator('#mSet.open').waitFor()
   await page.fill('#servers', (await page.inputValue('#servers')).split('\n')[0]!)
   await page.click('#setOk')
   await online(page, '1/1')

@@ -16,6 +16,8 @@ import { Line } from './line.ts'
 import { writeReply } from './messages.ts'
 import { nameOf, Outbox } from './outbox.ts'
 
+// Every test here founds channels: what relays ask for that is tested with the feeds.
+vi.mock('../../src/wire/work.ts', async (real) => ({ ...(await real<object>()), FEED_WORK_BITS: 8 }))
 const relays: Relay[] = []
 const callers: Caller[] = []
 afterEach(async () => {

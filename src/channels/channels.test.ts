@@ -20,6 +20,8 @@ import {
   sendPost, subscribeCard, unsubscribeChannel,
 } from './index.ts'
 
+// Every test here founds channels: what relays ask for that is tested with the feeds.
+vi.mock('../wire/work.ts', async (real) => ({ ...(await real<object>()), FEED_WORK_BITS: 8 }))
 const disk = vi.hoisted(() => ({ isDead: false }))
 vi.mock('../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => !disk.isDead, vaultDurable: async () => true,

@@ -11,6 +11,8 @@ import { activeDownloads, gcFiles, loadFileWhole, setApart, wholeFrame } from '.
 import { readForward, writeForward } from './forward.ts'
 import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, pollChannels, sendPost, subscribeCard } from './index.ts'
 
+// Every test here founds channels: what relays ask for that is tested with the feeds.
+vi.mock('../wire/work.ts', async (real) => ({ ...(await real<object>()), FEED_WORK_BITS: 8 }))
 const wire = vi.hoisted(() => ({ sent: [] as Uint8Array[], tags: {} as FrameTags, saved: [] as unknown[], refuses: false }))
 vi.mock('../vault/index.ts', async (real) => ({
   ...(await real<object>()), amSecondary: () => false, save() {}, saveSoft() {}, saveAhead: async () => true, vaultDurable: async () => true,
