@@ -18,7 +18,7 @@ export { avcFree, avcResample, avcToBlob, canvasTampered, contextOf, surface, ty
 // Videos
 export { stripVideoMeta, isVideoMetadataFree } from './strip/strip.ts'
 export { VID_PREPARED, vidPrepare } from './video/prepare.ts'
-export { vidSniffMime } from './video/classify.ts'
+export { vidSniffMime } from './video/sniff.ts'
 export { vidCodecInfo, vidCodecLabel, type VidCodecInfo } from './video/codec.ts'
 export { vidDecodable, type Decodable, type DecoderQueries } from './video/decodable.ts'
 export { vidIsVideo, vidSaveName } from './video/names.ts'

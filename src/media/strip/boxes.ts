@@ -16,13 +16,6 @@ export interface BoxRef {
   tail: boolean
 }
 
-/** What may open a file: old cameras begin with a preview, segments with their index. */
-export const _VS_FIRST = new Set(['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip', 'pnot', 'uuid', 'styp', 'sidx', 'moof'])
-/** Still pictures and their sequences, which the picture strip owns. */
-export const _VS_IMG_BRANDS = new Set([
-  'heic', 'heix', 'heim', 'heis', 'hevc', 'hevx', 'hevm', 'hevs', 'mif1', 'mif2', 'msf1', 'avif', 'avis', 'avci', 'avcs', 'jpeg', 'jpgs',
-  'crx ', 'vvic', 'vvis',
-])
 export const _VS_PAD = new Set(['free', 'skip', 'wide'])
 export const _VS_FREE = Uint8Array.of(0x66, 0x72, 0x65, 0x65)
 

@@ -5,8 +5,9 @@
 import { gConcat, u32le } from '../../base/bytes.ts'
 import { _vs4cc, _vsU32 } from '../bytes.ts'
 import {
-  _VS_FIRST, _VS_FREE, _VS_IMG_BRANDS, _VS_PAD, _vsKill, _vsOther, _vsTimes, _vsWhitelist, kidsOf, payloadOf, type BoxRef,
+  _VS_FREE, _VS_PAD, _vsKill, _vsOther, _vsTimes, _vsWhitelist, kidsOf, payloadOf, type BoxRef,
 } from './boxes.ts'
+import { _VS_FIRST, _VS_IMG_BRANDS } from './family.ts'
 import { _VS_MAX_BOX, _VS_MAX_MOOV, _vsNote, _vsW, _vsZ, countNode, type StripPlan } from './plan.ts'
 import { _vsU64, isZeroRange } from './reader.ts'
 import { _vsFail } from './refusal.ts'

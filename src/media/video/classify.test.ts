@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { join, latin1 } from '../image/pictures.fixture.ts'
-import { vidClassify, vidLooksVideo, vidSniffMime } from './classify.ts'
+import { vidClassify, vidLooksVideo } from './classify.ts'
+import { vidSniffMime } from './sniff.ts'
 import { vidCleanName, vidIsVideo, vidSaveName } from './names.ts'
 import { vidThB64, vidThBytes, vidThEncode } from './placeholder.ts'
 

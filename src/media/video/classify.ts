@@ -1,9 +1,9 @@
 /** Whether a file is a video, by its first bytes. What it calls itself only decides where they cannot tell. */
 import { readU32le } from '../../base/bytes.ts'
 import { _sigAt, _vs4cc, _vsU32 } from '../bytes.ts'
-import { _VS_IMG_BRANDS } from '../strip/boxes.ts'
-import { vidSniff } from '../strip/family.ts'
+import { _VS_IMG_BRANDS, vidSniff } from '../strip/family.ts'
 import { isDeclaredVideo, vidBaseMime } from './names.ts'
+import { _vidBrand, _vidFind } from './sniff.ts'
 
 /** Covers the headers of the older formats, and four packets of a broadcast stream. */
 export const VID_HEAD = 65536
@@ -41,8 +41,6 @@ export function vidClassify(head: Uint8Array, mime: string, _name = ''): VideoVe
   return declared ? { refuseStrip: 'not-video' } : null
 }
 
-const _vidBrand = (h: Uint8Array): string => (h.length >= 12 && _sigAt(h, 4, 'ftyp') ? _vs4cc(h, 8) : '')
-
 function _vidText(head: Uint8Array): boolean {
   const end = Math.min(head.length, 1024)
   for (let i = 0; i < end;) {
@@ -72,12 +70,6 @@ function vidMagicFmt(h: Uint8Array): { fmt: string; video: boolean | null } | nu
   if (!_sigAt(h, 0, 'OggS')) return null
   const isPicture = ['\x80theora', 'OVP80', '\x01video\0', 'BBCD\0'].some((mark) => _vidFind(h, mark) >= 0)
   return { fmt: 'Ogg', video: isPicture || null }
-}
-
-function _vidFind(h: Uint8Array, s: string, from = 0, to = h.length): number {
-  const first = s.charCodeAt(0)
-  for (let i = h.indexOf(first, from); i >= 0 && i + s.length <= to; i = h.indexOf(first, i + 1)) if (_sigAt(h, i, s)) return i
-  return -1
 }
 
 /** Packets of a broadcast stream begin alike; two alone could be chance. */
@@ -115,13 +107,4 @@ export function vidLooksVideo(bytes: Uint8Array | null): boolean {
     if (bytes[i - 2] === 0x86 && bytes[i - 1]! & 0x80 && VIDEO_CODEC.test(String.fromCharCode(...bytes.subarray(i, i + 16)))) return true
   }
   return false
-}
-
-/** The type to play a file as, whatever its sender calls it. */
-export function vidSniffMime(h: Uint8Array): string | null {
-  const family = vidSniff(h)
-  if (family === 'ebml') return _vidFind(h, 'webm', 0, Math.min(64, h.length)) >= 0 ? 'video/webm' : 'video/x-matroska'
-  const brand = _vidBrand(h)
-  if (!family || _VS_IMG_BRANDS.has(brand)) return null
-  return brand === 'qt  ' ? 'video/quicktime' : 'video/mp4'
 }
