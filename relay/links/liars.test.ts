@@ -22,12 +22,14 @@ const start = async (options: RelayOptions = {}): Promise<Relay> => {
   return relay
 }
 
-/** A relay that announces what nobody laid, and hands it out. */
-async function liar(): Promise<string> {
+/** A relay that announces what nobody laid, and hands it out; or one that only listens. */
+async function liar(heard?: Message[]): Promise<string> {
   await coreInit()
   const secret = randomBytes(32)
   const keys = { secret, publicKey: x25519Public(secret) }
   const answer = (message: Message): Reply => {
+    if (heard && message.kind === 'News') return { kind: 'News', announced: [] }
+    heard?.push(message)
     switch (message.kind) {
       case 'Hello': return { kind: 'Nonce', nonce: randomBytes(32) }
       case 'News': return { kind: 'News', announced: [{ kind: KINDS.indexOf('envelope'), box: randomBytes(16), id: randomBytes(16) }] }
@@ -48,7 +50,9 @@ async function liar(): Promise<string> {
       const plaintext = channel.decrypt(new Uint8Array(bytes))
       const request = decodeRequest(plaintext.subarray(ID_SIZE))
       if (request.kind !== 'Link') return
-      const body = writeReply(answer(readMessage(request.body)))
+      const message = readMessage(request.body)
+      const body = writeReply(answer(message))
+      if (message.kind === 'Knock') return
       const id = new DataView(plaintext.buffer, plaintext.byteOffset).getUint32(0, true)
       socket.send(channel.encrypt(frame(id, encodeResponse({ kind: 'Link', body }), 0)))
     })
@@ -115,8 +119,8 @@ test('no relay can say that an owner reads there, and so empty a queue elsewhere
   for (const signedFor of [keyOf(relay.line), key]) {
     const queue = new TestQueue(keyOf(relay.line))
     await person.ask(queue.register())
-    const { signature } = Object.assign(new TestQueue(signedFor), { seed: queue.seed, key: queue.key, id: queue.id }).fetch() as RequestOf<'FetchQueue'>
-    await say({ kind: 'Follow', outbox: 0, boxes: [queue.id], isOwner: true, owners: [{ key: queue.key, signature }] })
+    const owner = Object.assign(new TestQueue(signedFor), { seed: queue.seed, key: queue.key, id: queue.id }).register() as RequestOf<'RegisterQueue'>
+    await say({ kind: 'Follow', outbox: 0, boxes: [queue.id], isOwner: true, owners: [owner] })
     for (let n = 0; n < 4; n++) expect(await person.ask(queue.deposit(randomBytes(100)))).toEqual({ kind: 'Ok' })
     // It takes them, or says so.
     const letters = new Set<string>()
@@ -131,5 +135,23 @@ test('no relay can say that an owner reads there, and so empty a queue elsewhere
     await person.ask(queue.deposit(randomBytes(100)))
     const held = await person.ask(queue.fetch(60_000))
     expect(held.kind === 'Envelopes' && held.envelopes.length).toBe(signedFor === key ? 1 : 5)
+  }
+}, 30_000)
+
+test('homes hear where an owner reads, and nothing that empties his queue there', async () => {
+  const heard: Message[] = []
+  const relay = await start()
+  await relay.link(await Promise.all([1, 2, 3, 4].map(() => liar(heard))))
+  const [person, thief] = await Promise.all([1, 2].map(() => Caller.connect(dial(relay.line), keyOf(relay.line))))
+  const queues = Array.from({ length: 30 }, () => new TestQueue(keyOf(relay.line)))
+  await expect.poll(() => heard.filter(({ kind }) => kind === 'Prove').length).toBe(4)
+  for (const queue of queues) {
+    await person!.ask(queue.register())
+    await person!.ask(queue.fetch())
+  }
+  const told = () => heard.flatMap((message) => (message.kind === 'Follow' ? message.boxes.map((id, at) => ({ id, ...message.owners![at]! })) : []))
+  await expect.poll(() => told().length, { timeout: 10_000 }).toBeGreaterThan(0)
+  for (const { id, key, signature } of told()) {
+    expect(await thief!.ask({ kind: 'FetchQueue', id, key, signature, padTo: undefined })).toMatchObject({ kind: 'Error' })
   }
 }, 30_000)

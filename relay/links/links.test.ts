@@ -460,6 +460,8 @@ test('a relay lets go of first texts for their owner, who reads elsewhere, and f
   const { queue: other, home: there } = elsewhere()
   const friend = await call(there)
   await friend.ask(at(other, there).register())
+  // As every client does at each relay that it reads at.
+  await stranger.ask(at(other, far).register())
   for (let n = 0; n < 12; n++) {
     await until(() => friend.ask(other.deposit(randomBytes(200))), ({ kind }) => kind === 'Ok')
     await until(() => stranger.ask(at(other, far).fetch()), (answer) => answer.kind === 'Envelopes' && answer.envelopes.length > 0)

@@ -186,7 +186,7 @@ export class Links {
    * may name boxes without end; what is too much now is sought when it is read again.
    */
   seek(outbox: OutboxName, box: Uint8Array, reader: Payer | Owner): void {
-    const owner = isOwner(reader) ? { key: reader.key.slice(), signature: reader.signature.slice() } : undefined
+    const owner = isOwner(reader) ? reader : undefined
     const who = owner ? OWNER : ANYBODY
     if (this.homes.isSmall || this.asked.has(who, box) || (!isOwner(reader) && !reader.pays(SOUGHT))) return
     // Not renewed by being read: the homes would forget it meanwhile.

@@ -9,7 +9,7 @@ const MAX_PARCEL = 60_200
 const MAX_ANNOUNCED = 2000
 export const MAX_FOLLOWED = 4000
 /** Of those whose owners read them there: each with what its owner signed. */
-export const MAX_OWNED = 500
+export const MAX_OWNED = 400
 
 const id = fixed(16)
 const key = fixed(32)
@@ -31,8 +31,11 @@ export type OutboxName = (typeof OUTBOXES)[number]
 const announced = record({ kind: u8, box: id, id, bytes: optional(bytes(4096)) })
 export type AnnouncedLine = ValueOf<typeof announced>
 
-const owner = record({ key, signature: fixed(64) })
-/** What the owner of a queue showed to the relay that he reads it at. */
+const owner = record({ key, token: id, requireWork: flag, signature: fixed(64) })
+/**
+ * How the owner of a queue registered it at the relay that he reads it at. Never what he fetches with: whoever had that could empty the
+ * queue there.
+ */
 export type Owner = ValueOf<typeof owner>
 
 const message = variants({
@@ -46,7 +49,7 @@ const message = variants({
   /** Never answered: there are news. */
   Knock: [5, {}],
   /**
-   * Somebody reads these boxes at the caller's. `owners`: what opened each of them there, signed for the caller. Relays of an older
+   * Somebody reads these boxes at the caller's. `owners`: how each of them was registered there, signed for the caller. Relays of an older
    * build take its word for it, `isOwner`.
    */
   Follow: [6, { outbox: u8, boxes: list(id, MAX_FOLLOWED), isOwner: added(flag), owners: added(list(owner, MAX_OWNED)) }],

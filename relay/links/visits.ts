@@ -36,7 +36,7 @@ export interface Offer {
   baseOf(account: Uint8Array): Uint8Array | undefined
   /** What this relay knows of a queue, for whoever has a letter to it. */
   vouches(queue: Uint8Array, tokenHash: Uint8Array): Omit<Extract<Reply, { kind: 'Vouched' }>, 'kind'>
-  /** Whether the owner of a queue has shown this to that relay. */
+  /** Whether the owner of a queue has registered it so at that relay. */
   isReadAt(queue: Uint8Array, owner: Owner, relay: Uint8Array): boolean
   /** What another relay says of the registry of names. It lies in memory that is wiped afterwards. */
   heard(word: RegistryWord, from: Uint8Array): void
