@@ -91,12 +91,13 @@ it('deleting for both takes the chat away at once, and whoever is killed before 
   keys.vaultKey = new Uint8Array(32).fill(7)
   takeNote()
   state.outbox.push({ key, ts: 1, text: 'later' })
-  const stored = structuredClone({ contacts: state.contacts, outbox: state.outbox })
+  state.outFrames[key] = [{ req: '00', rs: { text: 'sealed', ttl: 0, view: false, rep: null, id: null, n: 0, w: false, mid: 'ab'.repeat(8) } }]
+  const stored = structuredClone({ contacts: state.contacts, outbox: state.outbox, outFrames: state.outFrames })
   const session = state.sessions[key]!
   const over = deleteForBoth(key)
   const pressed = device.get('zelna_note')!
-  const left = (): string => JSON.stringify([state.contacts, state.outbox])
-  expect([left()].filter((text) => /Anna|"hi"|later/.test(text))).toEqual([])
+  const left = (): string => JSON.stringify([state.contacts, state.outbox, state.outFrames])
+  expect([left()].filter((text) => /Anna|"hi"|later|"sealed"/.test(text))).toEqual([])
   await vi.waitFor(() => expect(egressLength()).toBe(1))
   leaveDeposits()
   expect(await over).toBe('unsent')
@@ -105,7 +106,7 @@ it('deleting for both takes the chat away at once, and whoever is killed before 
   state.sessions[key] = session
   device.set('zelna_note', pressed)
   takeNote()
-  expect([left()].filter((text) => /Anna|"hi"|later/.test(text))).toEqual([])
+  expect([left()].filter((text) => /Anna|"hi"|later|"sealed"/.test(text))).toEqual([])
   expect([state.archGone, state.outbox.map(({ key: to, ctrl, p }) => [to, ctrl, p])]).toEqual([[key], [[key, 'frame', '06']]])
 })
 

@@ -108,7 +108,6 @@ const WAY = [
 export function keepWay(key: PeerKey, c: Contact): void {
   const way = Object.fromEntries(WAY.flatMap((name) => (c[name] === undefined ? [] : [[name, c[name]]]))) as Partial<Contact>
   state.contacts[key] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way }
-  state.outbox = state.outbox.filter((item) => item.key !== key || item.ctrl)
   queueWipe(key)
 }
 

@@ -26,9 +26,10 @@ export function sendClearChat(key: PeerKey): boolean {
   return true
 }
 
+const isPost = (p?: Hex): boolean => !!p && parseInt(p.slice(0, 2), 16) === CHANNEL
+
 /** A replaced session would send passed-on posts again, behind the request that clears them. What is sealed goes ahead of it. */
 function forgetPosts(key: PeerKey): void {
-  const isPost = (p?: Hex): boolean => !!p && parseInt(p.slice(0, 2), 16) === CHANNEL
   const c = state.contacts[key]!
   if (c.ctlU) c.ctlU = c.ctlU.filter(({ p }) => !isPost(p))
   for (const frame of state.outFrames[key] ?? []) if (isPost(frame.cf)) delete frame.cf
@@ -55,10 +56,15 @@ export async function sendMsgDelete(key: PeerKey, m: Message): Promise<boolean> 
 }
 
 /** Delete for both: the peer erases the contact and the chat. */
-export const sendWipe = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(WIPE), false)
+export const sendWipe = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(WIPE), true)
 
-/** The same with the next outbox pass, also of a later start. */
-export const queueWipe = (key: PeerKey): void => queueInOrder(controlItem(key, hex(Uint8Array.of(WIPE))))
+/** The same with the next outbox pass, also of a later start. Of what was said and has not left no word stays meanwhile. */
+export function queueWipe(key: PeerKey): void {
+  state.outbox = state.outbox.filter((item) => item.key !== key || (item.ctrl && !isPost(item.p)))
+  forgetPosts(key)
+  for (const frame of state.outFrames[key] ?? []) delete frame.rs
+  queueInOrder(controlItem(key, hex(Uint8Array.of(WIPE))))
+}
 
 /** 1: I set the shared secret; 0: I removed it. */
 export async function sendPskSignal(key: PeerKey, set: 0 | 1): Promise<void> {

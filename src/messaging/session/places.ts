@@ -5,11 +5,11 @@
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, OutboxItem, PeerKey } from '../../state/types.ts'
-import { CLEARCHAT } from '../payload/markers.ts'
+import { CLEARCHAT, WIPE } from '../payload/markers.ts'
 import { itemHit } from './bubbles.ts'
 
-/** Clearing the peer's history twice would take what came in between: once deposited, it is never sent again. */
-export const isClr = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT
+/** Clearing the peer's history twice, or deleting it, would take what came in between: once deposited, it is never sent again. */
+export const isClr = (p: Hex): boolean => [CLEARCHAT, WIPE].includes(parseInt(p.slice(0, 2), 16))
 
 /** Whatever the peer gets before this request, it clears with the chat. */
 export const clearingWaits = (key: PeerKey): boolean => state.outbox.some((item) => item.key === key && !!item.p && isClr(item.p))

@@ -1,11 +1,14 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { hex } from '../../base/bytes.ts'
 import { sleep } from '../../base/time.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
 import { abandonAllSessions } from '../healing/reinit.ts'
 import { mail } from '../mail/state.ts'
+import { CLEARCHAT, MSGDEL, WIPE } from '../payload/markers.ts'
 import { plugNeighbours } from '../ports.ts'
+import { keepControl } from '../sending/frames.ts'
 import { RK_GAP, rkOk, rkSpend } from './budget.ts'
 import { established } from './identity.ts'
 import { withSendLock } from './lock.ts'
@@ -97,6 +100,12 @@ describe('the order of a chat', () => {
     expect(waiting().filter((text) => text !== 'frame')).toEqual(['1', '2', '3'])
     expect(one).toMatchObject({ pending: true, was: [1] })
   })
+})
+
+test('what empties the other side’s chat never goes again on a later session, and would take what was said since', () => {
+  anna.sync = true
+  for (const marker of [CLEARCHAT, WIPE, MSGDEL]) keepControl(ANNA, hex(Uint8Array.of(marker)), marker, 1)
+  expect(anna.ctlU?.map(({ n }) => n)).toEqual([MSGDEL])
 })
 
 test('somebody whose build shows a text twice gets again only what never left', () => {
