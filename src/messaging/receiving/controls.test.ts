@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { coreInit } from '../../core/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
@@ -32,4 +32,9 @@ test('a call for help that comes sealed for several keys is shown once, and the 
   const words = new TextEncoder().encode('Station')
   for (const mid of ['11'.repeat(8), '11'.repeat(8), '22'.repeat(8), undefined, undefined]) addPanicAlert(PEER, words, mid)
   expect([state.contacts[PEER].messages.map(({ mid }) => mid?.slice(0, 2)), state.contacts[PEER].unread]).toEqual([['11', '22', undefined, undefined], 4])
+  // Whoever copied the disk may have sent the first one, and the account lives on with its alert.
+  vi.useFakeTimers({ now: Date.now() + 2 * 86_400_000 })
+  addPanicAlert(PEER, words, '11'.repeat(8))
+  vi.useRealTimers()
+  expect(state.contacts[PEER].messages).toHaveLength(5)
 })

@@ -2,7 +2,7 @@
 import { dec, hex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { mid as localId, now } from '../../base/time.ts'
+import { DAY_MS, mid as localId, now } from '../../base/time.ts'
 import { isNote } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
@@ -77,13 +77,16 @@ export function handlePskSignal(peer: PeerKey, set: number): void {
   repaint(peer)
 }
 
+/** Copies of a call come together. The same words much later are another call: an account may outlive the first one. */
+const ONE_CALL_MS = DAY_MS
+
 /** A distress alert, with the sender's own words. It comes several times, sealed for newer and older keys, under one `mid`. */
 export function addPanicAlert(peer: PeerKey, words: Uint8Array, mid?: Hex): void {
   const c = state.contacts[peer]
   if (!c) return
   // The alert brings a session of its own. That anything was restored is not what has to be said above it.
   if (isNote(c.messages.at(-1), 'sys.secureRestored')) c.messages.pop()
-  if (mid && c.messages.some((m) => m.panic && m.mid === mid)) return
+  if (mid && c.messages.some((m) => m.panic && m.mid === mid && Math.abs(now() - m.ts) < ONE_CALL_MS)) return
   c.messages.push({
     who: 'them', panic: true, ...(mid && { mid }), panicMsg: dec(words).slice(0, PANIC_CHARS), text: t('panic.compromise'), ts: now(), id: localId(),
   })
