@@ -41,6 +41,16 @@ test('a text that lies on the relays is saved as waiting no more: after a power 
   expect(onDisk.map(({ key, id }) => [key, id])).toEqual([[ANNA, '2'], [BERT, '1']])
 })
 
+test('the session ends with the chat that the other side was asked to delete: in a group with them both begin anew', async () => {
+  const ANNA = 'a'.repeat(64)
+  state.contacts[ANNA] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, sync: true }
+  state.sessions[ANNA] = new Uint8Array(8)
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p: '06', ts: 1 }]
+  state.outFrames[ANNA] = [{ req: '00', cf: '06', n: 1, t: 1 }]
+  expect(await flushFrames(ANNA, true)).toBe(true)
+  expect([left, state.sessions, state.outFrames, onDisk]).toEqual([[0], {}, {}, []])
+})
+
 test('a beacon that still waits when the person becomes invisible shows nobody that they are here, and holds up no text', async () => {
   const ANNA = 'a'.repeat(64)
   const waiting = (state.outFrames[ANNA] = [{ req: '01', pr: 1 }])
