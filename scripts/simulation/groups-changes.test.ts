@@ -181,6 +181,23 @@ test('a guest keeps the group, to be read, when their inviter leaves while the c
   await until(() => all(anna, david)((person) => texts(person).includes('still here')))
 })
 
+test('what a guest said while the creator was away is not called being sent for ever, and is there for the creator once they are back', async () => {
+  const { id, all: [anna, bert, clara, david] } = await withGuest()
+  anna.kill()
+  await bringsIn(id, bert, clara)
+  await until(() => group(david)!.roster.length === 4)
+  clara.client!.groups.say(id, 'where is Anna?')
+  await until(() => texts(david).includes('where is Anna?'))
+  // She never looks in for long.
+  clara.kill()
+  await world.pass(MINUTE)
+  await clara.open()
+  const said = () => group(clara)!.messages[0]!
+  await until(() => !said().pending, 10 * SECOND)
+  await anna.open()
+  await until(() => texts(anna).includes('where is Anna?') && !said().gFail)
+})
+
 test('a friend founds five groups in one evening, and all of them arrive; those of a stranger come in turn', { tags: 'long' }, async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   bert.client!.add(anna.client!.card(), 'Anna', false)

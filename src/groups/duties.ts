@@ -81,7 +81,6 @@ conversationGone.on((key) => lost.delete(key))
 recordReplaced.on(tryAgain)
 export function tryAgain(): void {
   lost.clear()
-  awaited.clear()
 }
 
 /** No way leads to them, and waiting finds none. */
@@ -90,19 +89,17 @@ function isGone(k: PeerKey): boolean {
   return !c || !!c.blocked || (!established(k) && (!c.q || !!c.dhHold))
 }
 function isOutOfReach(k: PeerKey): boolean {
-  if (!state.contacts[k]) return isAwaitedInVain(k)
   if (isGone(k)) return true
   if (established(k)) return holdFull(k)
   const at = lost.get(k)
   return at !== undefined && !isDue(at + span(LOST_MS), span(LOST_MS))
 }
 
-/** The creator of a group to which a member invited: they write first, once they have heard of it. */
-const awaited = new Map<PeerKey, number>()
-function isAwaitedInVain(k: PeerKey): boolean {
-  if (!awaited.has(k)) awaited.set(k, now())
-  return since(awaited.get(k)!) > span(LOST_MS)
-}
+/**
+ * The creator of a group to which a member invited: they write first, once they have heard of it. By the time of the message, since
+ * whoever looks in for a minute a day would wait for ever.
+ */
+const isAwaited = (k: PeerKey, { ts }: Message): boolean => !state.contacts[k] && since(ts) <= span(LOST_MS)
 
 /** The first frame to a member rides the start of the session; everything else follows on it. */
 async function start(k: PeerKey): Promise<void> {
@@ -223,7 +220,7 @@ function settle(): void {
       const reached = recipients(g)
       const missing = m.gFail.filter((k) => reached.includes(k))
       // A file that was let go of meanwhile has nothing to be sent: only from here it can go anew.
-      if (missing.some((k) => !isOutOfReach(k)) && messageFrame(g, m)) continue
+      if (missing.some((k) => isAwaited(k, m) || !isOutOfReach(k)) && messageFrame(g, m)) continue
       if (hasNotLeft(m, reached.filter((k) => !missing.includes(k)))) continue
       delete m.pending
       delete m.failed
@@ -248,8 +245,9 @@ function settle(): void {
 
 /** Nobody sees it fail any more, or could send it again: it waits as long as somebody may still get it, and not for ever. */
 function forgetCleared(g: GroupRecord): boolean {
-  const members = recipients(g).filter((k) => (state.contacts[k] ? !isGone(k) : !isAwaitedInVain(k)))
-  const waiting = g.cleared!.filter((m) => m.gFail?.some((k) => members.includes(k)) && now() - m.ts < REQ_AGE && messageFrame(g, m))
+  const members = recipients(g)
+  const mayGet = (k: PeerKey, m: Message): boolean => members.includes(k) && (isAwaited(k, m) || !isGone(k))
+  const waiting = g.cleared!.filter((m) => m.gFail?.some((k) => mayGet(k, m)) && now() - m.ts < REQ_AGE && messageFrame(g, m))
   if (waiting.length && waiting.length === g.cleared!.length) return false
   if (waiting.length) g.cleared = waiting
   else delete g.cleared

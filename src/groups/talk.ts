@@ -131,6 +131,14 @@ export function retryGroupMessage(gid: Hex, m: Message): void {
   void flushGroups()
 }
 
+/**
+ * A guest cannot call the creator, who calls first once they have heard of them. However long that takes, what was said meanwhile goes
+ * to them then.
+ */
+export function creatorCalled(g: GroupRecord): void {
+  for (const m of g.messages) if (!m.pending && !m.failed && m.gFail?.includes(g.creator!)) retryGroupMessage(g.id, m)
+}
+
 // ── Hearing ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function hearText(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
