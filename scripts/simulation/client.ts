@@ -167,7 +167,7 @@ export async function start(around: Surroundings) {
     /** Texts of years ago, all read. */
     remember(key: PeerKey, said: readonly { who: 'me' | 'them'; text: string }[]): void {
       const from = Date.now() - said.length * 60_000
-      state.contacts[key]!.messages.unshift(...said.map((line, at) => ({ ...line, id: mid(), ts: from + at * 60_000, ...(line.who === 'me' && { st: 2, read: true }) })) as Message[])
+      state.contacts[key]!.messages.unshift(...said.map((line, at) => ({ ...line, id: `${mid()}${at}`, ts: from + at * 60_000, ...(line.who === 'me' && { st: 2, read: true }) })) as Message[])
       saveNow('remember')
     },
     deleteForBoth,

@@ -51,7 +51,7 @@ export function drawPlan(seed: number, chance: Chance): Plan {
 export function drawVisits(chance: Chance): Plan {
   const place = chance.pick(['chat', 'group', 'channel', 'all'])
   return {
-    days: 0, people: 2 + chance.whole(3), texts: 0, history: chance.pick([0, 0, 0, 100, 1000]),
+    days: 0, people: 2 + chance.whole(3), texts: 0, history: place === 'chat' ? chance.pick([0, 0, 100, 1000]) : 0,
     hasGroup: place === 'group' || place === 'all', hasChannel: place === 'channel' || place === 'all',
     relays: 2 + chance.whole(3), isOneFull: chance.oneIn(3), visits: 6 + chance.whole(15), hasPictures: chance.oneIn(6),
   }
@@ -91,6 +91,8 @@ class Lives {
       judge.channel = { id, owner, card: owner.client!.state.channels[id]!.card }
     }
     await world.pass(2 * MINUTE)
+    // Whoever signs for all does most harm with an old copy, and one day it may be older than what they founded.
+    if (plan.visits && plan.hasGroup && chance.oneIn(2)) await this.#copy(people[0]!)
   }
 
   /** Some day. A copy of before knows nothing of it. */
@@ -263,7 +265,8 @@ class Lives {
     const person = chance.pick(people)
     const line = chance.pick(person.lines)
     line.set(chance.pick(['up', 'up', 'up', 'down', 'silent']))
-    if (chance.oneIn(this.plan.days > 20 ? 30 : 10)) await this.#copy(person)
+    if (this.plan.visits && this.plan.hasGroup && chance.oneIn(8)) await this.#copy(people[0]!)
+    else if (chance.oneIn(this.plan.days > 20 ? 30 : 10)) await this.#copy(person)
   }
 
   /** A copy is made, and one day it comes to a new phone, or the old one is put back to it. */
