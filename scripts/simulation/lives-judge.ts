@@ -103,12 +103,12 @@ export class LivesJudge {
   forgets(person: Person, from: number): void {
     this.#gaps.set(person, [...this.#gaps.get(person) ?? [], { from, to: this.world.clock.now }])
   }
-  copied(person: Person): void {
-    this.#copiedAt.set(person, this.world.clock.now)
+  /** `left`: when they last had Zelna open. What was said since, and shortly before, had not come yet. */
+  copied(person: Person, left: number): void {
+    this.#copiedAt.set(person, left - (left < this.world.clock.now ? 86_400_000 : 60_000))
   }
-  /** What was said shortly before it was copied may have been on its way. */
   putBack(person: Person): void {
-    this.forgets(person, this.#copiedAt.get(person)! - 60_000)
+    this.forgets(person, this.#copiedAt.get(person)!)
   }
   /** A file may have come long after it was sent, and is not sent twice. */
   #isForgotten({ at, text }: Said, ...who: Person[]): boolean {

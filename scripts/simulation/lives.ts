@@ -64,6 +64,7 @@ class Lives {
   readonly judge: LivesJudge
   readonly #until = new Map<Person, number>()
   readonly #copies = new Map<Person, Copy>()
+  readonly #left = new Map<Person, number>()
   readonly #start: number
 
   constructor(readonly world: World, readonly people: readonly Person[], readonly chance: Chance, readonly plan: Plan) {
@@ -221,6 +222,7 @@ class Lives {
   }
 
   #leave(person: Person): void {
+    if (person.tabs.length) this.#left.set(person, this.world.clock.now)
     if (this.chance.oneIn(2)) for (const tab of [...person.tabs]) person.close(tab)
     else if (person.tabs.length) this.#kill(person)
   }
@@ -274,7 +276,7 @@ class Lives {
     const copy = this.#copies.get(person)
     if (!copy) {
       this.#copies.set(person, person.disk.copy())
-      this.judge.copied(person)
+      this.judge.copied(person, person.client ? this.world.clock.now : this.#left.get(person) ?? this.#start)
       return this.world.tell(`${person.name} is copied`)
     }
     this.#copies.delete(person)
