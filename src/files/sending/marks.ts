@@ -6,7 +6,7 @@ import { hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { mail2_hold_request, resp_error, resp_is_ok } from '../../core/index.ts'
 import { m2Grind, m2Inv, m2Owner, mail, mailMoved, sidOf, type FileMarks } from '../../messaging/index.ts'
-import type { RelayEntry } from '../../net/index.ts'
+import { relays, type RelayEntry } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { save, saveAhead, saveSoft } from '../../vault/index.ts'
@@ -70,14 +70,20 @@ async function sendMark(mailbox: Uint8Array, until: number, bits: number): Promi
   mailMoved.emit()
 }
 
-/** Ground once, and the same bytes to every relay that took pieces: each keeps its own by its own mark. */
+/** Those that took pieces. Where all of them were replaced since, the others have got the file from them. */
+function placesOf({ via }: OutRecord): RelayEntry[] {
+  const isKeeper = ({ key }: RelayEntry): boolean => via.includes(key)
+  return relays.some(isKeeper) ? fileRelays().filter(isKeeper) : fileRelays()
+}
+
+/** Ground once, and the same bytes to every relay that has pieces: each keeps its own by its own mark. */
 async function place(record: OutRecord, mailbox: Uint8Array, until: number, bits: number, given: () => boolean): Promise<boolean> {
   const b = record.mbs.indexOf(hex(mailbox))
-  const targets = (): RelayEntry[] => fileRelays().filter(({ key }) => record.via.includes(key))
-  let surge = await priceOf(record, targets(), b)
-  while (surge <= SURGE_MAX) {
+  let surge = await priceOf(record, placesOf(record), b)
+  // Nobody works for a mark that could go nowhere.
+  while (surge <= SURGE_MAX && placesOf(record).length) {
     const proof = await m2Grind(mailbox, until, bits + surge, given)
-    const to = targets()
+    const to = placesOf(record)
     if (!proof || given() || !to.length) return false
     const request = mail2_hold_request(proof)
     const answers = await Promise.all(to.map((relay) => ask(relay, request, 'f2 mark').catch(() => undefined)))
@@ -88,8 +94,8 @@ async function place(record: OutRecord, mailbox: Uint8Array, until: number, bits
   return false
 }
 
-async function priceOf({ fid }: OutRecord, relays: readonly RelayEntry[], b: number): Promise<number> {
-  const prices = await Promise.all(relays.map(async (relay) => {
+async function priceOf({ fid }: OutRecord, among: readonly RelayEntry[], b: number): Promise<number> {
+  const prices = await Promise.all(among.map(async (relay) => {
     try {
       const request = await engine.priceRequest(fid, b, unhex(relay.key))
       return typeof request === 'string' ? 0 : await engine.priceIn(fid, b, await ask(relay, request, 'f2 list'))

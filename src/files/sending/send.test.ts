@@ -1,8 +1,9 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { hex } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
-import { DAY_MS } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS } from '../../base/time.ts'
 import { coreInit, set_delivery_v2 } from '../../core/index.ts'
 import { m2Load, mail } from '../../messaging/index.ts'
 import { type RelayEntry, relays } from '../../net/index.ts'
@@ -11,13 +12,14 @@ import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { archPutAll, archRead } from '../../store/archive.ts'
 import { gcFiles, loadFileWhole, storeFile } from '../../store/index.ts'
-import { CAPABILITY, encodeResponse } from '../../wire/index.ts'
+import { CAPABILITY, encodeResponse, HOLD_WORK_BITS } from '../../wire/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
 import { fileState } from '../state.ts'
 import { engine } from '../thread.ts'
+import type { OutRecord } from '../types.ts'
 import { filesTick, sweepSoon } from '../upkeep.ts'
 import { sendLink } from './link.ts'
-import { busy, eraseSent } from './marks.ts'
+import { busy, eraseSent, fileMarks } from './marks.ts'
 import { retrySend, sendFile } from './person.ts'
 import { hurryUploads } from './queue.ts'
 import { failInterrupted } from './send.ts'
@@ -226,6 +228,27 @@ test('a file whose pieces have lain on the relays for weeks is not announced wit
   } finally {
     relays.length = 0
     vi.useRealTimers()
+  }
+})
+
+test('a file is kept long for a friend who is away, though the relays that took it were replaced meanwhile', async () => {
+  const asked: string[] = []
+  const relay = (key: string) => ({
+    url: key, key: key.repeat(32), verTriedGen: 1, relVerGen: 1, relVer: { caps: Number(CAPABILITY.readByPlace) },
+    anonCh: { gen: 1, ready: () => true, rpc: async () => (asked.push(key), encodeResponse({ kind: 'Ok' })) },
+  }) as unknown as RelayEntry
+  relays.push(relay('cc'), relay('dd'))
+  try {
+    m2Load()
+    const box = new Uint8Array(16)
+    f2.out['f'] = { fid: 'f', k: 'a', n: 1, mbs: [hex(box)], hw: [hex(box)], via: ['aa'.repeat(32)], ph: 3 } as unknown as OutRecord
+    mail.m2!.h.addFile(box, 'a', HOLD_WORK_BITS, Date.now())
+    expect(mail.m2!.h.takeDue(Date.now())).toHaveLength(21)
+    fileMarks()!.send(box, Math.ceil(Date.now() / HOUR_MS) + 999, HOLD_WORK_BITS)
+    await vi.waitFor(() => expect([asked.sort(), mail.m2!.h.len]).toEqual([['cc', 'dd'], 0]), 10_000)
+  } finally {
+    relays.length = 0
+    delete f2.out['f']
   }
 })
 
