@@ -8,6 +8,7 @@ import { entryId, V } from '../registry/index.ts'
 import { publicAddress, writeCode } from '../registry/money/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
+import { nsIdb } from '../store/index.ts'
 import { lookAtJobs } from '../vault/index.ts'
 import { decode } from '../wire/index.ts'
 import { ENTRY, query, readBody, readEntry, SET, type Query } from '../wire/names/index.ts'
@@ -209,6 +210,34 @@ test('what others paid is told of once, also where the first relay after a start
   behind = undefined
   await until(() => wallet.state().balance?.total === '79,98')
   expect(wallet.state().history.filter(({ kind }) => kind === 'received')).toHaveLength(1)
+})
+
+test('money for a code that a later device handed out is there, also when it is paid days after somebody went back to an old copy', async () => {
+  const restart = async (isCopy: boolean): Promise<void> => {
+    wallet.wipe()
+    if (isCopy) await nsIdb.del('w2/mark')
+    start()
+    expect(await wallet.open()).toEqual({ ok: true })
+    await until(() => wallet.state().balance !== undefined)
+  }
+  await pay()
+  await until(() => told().includes('block'))
+  await borisHas()
+  const old = structuredClone(state.nsVault)
+  let handedOut: { code: string; check: string }
+  for (let device = 0; device < 2; device++) {
+    await restart(true)
+    handedOut = await wallet.receiveCode() as typeof handedOut
+  }
+  state.nsVault = old
+  await restart(true)
+  pass(7200)
+  await restart(false)
+  const { code, check } = handedOut!
+  const rent = boris.account.pay({ point: pointNow(), isWhole: true }, code, check, '5', 'rent', 0, seconds())
+  boris.account.markSent(rent.nf1, 1, seconds())
+  await ledger.land(rent, logsOf(boris.copy))
+  await until(() => wallet.state().balance?.total === '79,98')
 })
 
 test('a receipt tells of money once: shown again, or for a payment that never came, it says so', async () => {

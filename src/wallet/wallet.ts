@@ -17,7 +17,6 @@ import { isOwnCopy, readMaster, readRecord, writeRecord, type WalletRecord } fro
 import { follow, isSamePoint, newestPoint, type GridPoint } from './sync.ts'
 
 export const seconds = (): number => Math.floor(now() / 1000)
-const RESTORE_WARN_S = 3600
 const AGAIN_MS = MINUTE_MS
 /** Points come every five minutes while enough relays agree. */
 const LATE_S = 900
@@ -105,7 +104,8 @@ export class Wallet {
     // Another tab's came in meanwhile: writing this one back would lose what was entered there.
     if (readRecord(this.home) !== record) return this.#open()
     const at = seconds()
-    const restoredAt = !record ? 0 : !isOwn ? at : (record.r ?? 0) > at - RESTORE_WARN_S ? Math.min(record.r!, at) : 0
+    // Kept for good: what comes for codes of another device may be paid much later.
+    const restoredAt = !record ? 0 : !isOwn ? at : Math.min(record.r ?? 0, at)
     const rules = { chain: this.house.ground.chain.trust.chain, home: this.home, prices: this.prices, grants: this.prices.grants }
     const account = new Account(rules, master, record && unhex(record.b), restoredAt)
     if (this.#isEnded) throw new Error('wiped')
