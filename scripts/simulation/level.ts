@@ -11,6 +11,14 @@ const below = (folder: string): Map<string, Uint8Array>[] => [...folders].flatMa
 export const eraseBelow = (folder: string): void => below(folder).forEach((rows) => rows.clear())
 export const bytesBelow = (folder: string): number =>
   below(folder).reduce((sum, rows) => [...rows].reduce((all, [name, value]) => all + name.length + value.length, sum), 0)
+/** What lies there now, to be put back later. */
+export function copyBelow(folder: string): () => void {
+  const copies = below(folder).map((rows) => [rows, new Map(rows)] as const)
+  return () => {
+    eraseBelow(folder)
+    for (const [rows, copy] of copies) for (const [name, value] of copy) rows.set(name, value)
+  }
+}
 /** Text that sorts like the bytes. */
 const nameOf = (key: Uint8Array): string => Buffer.from(key).toString('latin1')
 

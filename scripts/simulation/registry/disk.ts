@@ -1,6 +1,6 @@
 /** Where the relays of a town keep what they know: it takes its time, may refuse, and a power cut takes what nobody made it keep. */
 import type { Chance, Clock } from '../clock.ts'
-import { bytesBelow, ClassicLevel, eraseBelow, forgetBelow } from '../level.ts'
+import { bytesBelow, ClassicLevel, copyBelow, eraseBelow, forgetBelow } from '../level.ts'
 
 const disks = new Map<string, Disk>()
 
@@ -29,6 +29,10 @@ export class Disk {
   }
   empty(): void {
     eraseBelow(this.folder)
+  }
+  /** As it is now, to be put back later. */
+  copy(): () => void {
+    return copyBelow(this.folder)
   }
   /** With all that hangs on it: a process plays many towns. */
   end(): void {

@@ -243,6 +243,60 @@ export async function playWeeks(seed: number, relays: number, weeks: number): Pr
   return { figures, faults: judged ? [...faults, `${judged} of ${before} names moved`] : faults }
 }
 
+/**
+ * Operators replace their relays one by one, until none of the first is left. At each turn of a week another relay is away, and now and
+ * then one comes back with a disk of some weeks ago. Names are claimed right at the turns; somebody looks in every second week.
+ */
+export async function playReplaced(seed: number, relays: number): Promise<Played> {
+  const town = await Town.found(seed, 2 * relays, Array.from({ length: relays }, (_, i) => i), relays)
+  const { chance, clock } = town
+  const people = new People(town)
+  const visitor = await town.newEyes()
+  const faults: string[] = []
+  let older: { house: House; putBack(): void } | undefined
+  await town.pass(100)
+  for (let week = 1; week <= relays; week++) {
+    const [gone, newcomer] = [town.houses[week - 1]!, town.houses[relays + week - 1]!]
+    await town.open(newcomer)
+    town.file = [...town.file.filter((house) => house !== gone), newcomer]
+    await town.pass(20)
+    // Whoever has said already what the old files say may speak again a day later.
+    for (const ms of [DAY_MS, TOLD_S * 1000]) {
+      town.freeze(clock.now + ms)
+      await town.pass(100)
+    }
+    const turn = Math.ceil(clock.now / (7 * DAY_MS)) * 7 * DAY_MS
+    await town.sleep(turn - chance.between(60_000, 120_000))
+    const away = chance.pick(town.file.filter((house) => house !== newcomer))
+    town.kill(away)
+    await town.pass((turn - clock.now) / 1000 + chance.between(-40, 20))
+    await people.want(chance.bytes(32))
+    // Some operators wait for nothing.
+    if (chance.oneIn(2)) clock.after(Math.max(0, turn - clock.now), () => town.kill(gone))
+    for (let i = 0; i < 200 && people.wishes.some((wish) => !wish.at); i++) {
+      await town.pass(LOOK_S)
+      await people.look()
+    }
+    town.kill(gone)
+    if (older && chance.oneIn(2) && town.file.includes(older.house)) {
+      town.kill(older.house)
+      older.putBack()
+      if (older.house !== away) await town.open(older.house)
+      older = undefined
+    }
+    older ??= { house: away, putBack: away.disk.copy() }
+    await town.open(away)
+    await town.pass(150)
+    await people.catchUp()
+    if (town.eyes.signers.join() !== town.file.map(({ key }) => key).sort().join()) faults.push(`week ${week}: others sign than the files say`)
+    if (week % 2) continue
+    await town.answered(visitor.catchUp(chance.pick(town.awake).registry!))
+    if (clock.now / 1000 - visitor.pin.time > FRESH_S) faults.push(`week ${week}: who looks in now and then finds no new block`)
+  }
+  const figures = `all ${relays} relays replaced, one a week: ${people.wishes.length} names`
+  return { figures, faults: [...faults, ...await people.judge()] }
+}
+
 /** Seven operators, and one of them has as many relays as the others together. */
 const OPERATORS = [0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6]
 
@@ -299,5 +353,6 @@ export const PLAYS: Record<string, (seed: number) => Promise<Played>> = {
   races: (seed) => playRaces(seed, 7, 1000),
   thieves: (seed) => playThieves(seed, 300),
   cuts: (seed) => playCuts(seed, 7, 200),
+  replaced: (seed) => playReplaced(seed, 7),
   year: (seed) => playWeeks(seed, 7, 60),
 }
