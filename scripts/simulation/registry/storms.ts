@@ -31,8 +31,8 @@ const LATE_S = 600
 const PROPOSE = 3
 const VOTE = 8
 const SEAL = 9
-/** By each relay in five seconds. Some ten are usual, and thirty after a start. */
-const MOST_CHECKED = 120
+/** By each relay in five seconds. Some ten are usual, and thirty after a start; each liar may cost a hundred. */
+const MOST_CHECKED = 250
 /** Of all relays, in MB: some 10 are usual. */
 const MOST_MEMORY = 100
 /** Of one, in bytes: less than 100,000 are usual. */
@@ -137,6 +137,15 @@ class Play {
     await this.#pass(5)
     town.freeze(town.clock.now + TOLD_MS)
     await this.#pass(45)
+    // Whoever was lied to at its first start signs after the first line, and is as good as away until then.
+    const end = town.clock.now + LINE_S * 1000
+    while (this.#silentSince(0).length && town.clock.now < end) await this.#pass(5)
+  }
+
+  /** Honest relays whose votes count, and who gave none. */
+  #silentSince(from: number): House[] {
+    const { town, honest } = this
+    return honest.filter((house) => town.eyes.signers.includes(house.key) && town.file.includes(house) && (this.#voted.get(house) ?? -1) < from)
   }
 
   async #trouble(around: number): Promise<void> {
@@ -363,10 +372,8 @@ class Play {
     }
     for (const fault of await people.judge(this.honest.filter((house) => town.file.includes(house)))) this.faults.add(fault)
     // Whose clock is a little behind is often too late to be needed.
-    const silent = (): House[] => this.honest.filter((house) =>
-      town.eyes.signers.includes(house.key) && town.file.includes(house) && (this.#voted.get(house) ?? 0) < from)
-    while (silent().length && town.clock.now < from + 900_000) await this.#pass(5)
-    for (const { index } of silent()) this.faults.add(`relay ${index} does not vote`)
+    while (this.#silentSince(from).length && town.clock.now < from + 900_000) await this.#pass(5)
+    for (const { index } of this.#silentSince(from)) this.faults.add(`relay ${index} does not vote`)
     const memory = memoryAbove(MOST_MEMORY)
     if (memory) this.faults.add(`the relays hold ${memory} MB in memory`)
     for (const { index, disk } of this.honest) if (disk.bytes > MOST_DISK) this.faults.add(`relay ${index} keeps ${disk.bytes} bytes`)
