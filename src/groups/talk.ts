@@ -136,7 +136,15 @@ export function retryGroupMessage(gid: Hex, m: Message): void {
  * to them then.
  */
 export function creatorCalled(g: GroupRecord): void {
-  for (const m of g.messages) if (!m.pending && !m.failed && m.gFail?.includes(g.creator!)) retryGroupMessage(g.id, m)
+  const mine = g.messages.filter(({ who, ctr }) => who === 'me' && ctr !== undefined)
+  const missed = mine.filter(({ gFail }) => gFail?.includes(g.creator!))
+  for (const m of missed) {
+    if (m.pending || m.failed) continue
+    // Who has heard nothing yet has forgotten no number, and reads all in its order.
+    if (missed.length === mine.length) m.pending = true
+    else retryGroupMessage(g.id, m)
+  }
+  if (missed.length) void flushGroups()
 }
 
 // ── Hearing ──────────────────────────────────────────────────────────────────────────────────────────────────────
