@@ -22,6 +22,7 @@ import { learnRoute } from '../session/cached-first.ts'
 import { deadAdd, deadHas, retireSession, sidOf, sxHold } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid } from '../session/mids.ts'
+import { isClr } from '../session/places.ts'
 import { purgePeerState } from '../session/purge.ts'
 import { dropSession, resetCounters } from '../session/reset.ts'
 
@@ -228,9 +229,12 @@ export function abandonAllSessions(): void {
   state._mut++
 }
 
-/** What waited in a copy of long ago has left since, most likely, and the peers no longer know that they read it: the person decides. */
+/**
+ * What waited in a copy of long ago has left since, most likely, and the peers no longer know that they read it: the person decides. A
+ * request to clear or delete a chat would take all that was said since.
+ */
 function holdBackOld(): void {
-  const isOld = ({ ctrl, del, ts }: OutboxItem): boolean => !ctrl && !del && now() - ts > REQ_AGE
+  const isOld = ({ ctrl, p, del, ts }: OutboxItem): boolean => (ctrl ? !!p && isClr(p) : !del) && now() - ts > REQ_AGE
   for (const item of state.outbox.filter(isOld)) {
     const c = state.contacts[item.key]
     const m = c && findMessage(c, itemHit(item))

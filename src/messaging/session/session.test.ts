@@ -135,10 +135,11 @@ test.each([[{ all: 1 }, []], [{}, ['old']]] as const)('what somebody invisible a
   expect(waiting()).toEqual(again)
 })
 
-test.each([[40, ['new'], ['old']], [0, ['old', 'new'], []]])('of a copy that is %i days old only that leaves by itself which nobody can read twice', (days, leaves, failed) => {
+test.each([[40, ['new'], ['old']], [0, ['old', 'new', 'frame'], []]])('of a copy that is %i days old only that leaves by itself which nobody can read twice', (days, leaves, failed) => {
   const [old] = wrote('old', 'new')
   old!.ts -= 40 * DAY
-  state.outbox = [{ ...item('old'), ts: old!.ts }, item('new')]
+  const deletion = { key: ANNA, ctrl: 'frame', p: hex(Uint8Array.of(WIPE)), ts: old!.ts } as const
+  state.outbox = [{ ...item('old'), ts: old!.ts }, item('new'), deletion]
   state.sessions = {}
   mail.m2 = { on: Date.now() - days * DAY } as never
   abandonAllSessions()
