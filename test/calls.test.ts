@@ -55,7 +55,8 @@ test('a call is off until it is allowed, then a melody arrives both ways, and ea
   await bert.locator('#chCall').waitFor()
 
   await anna.click('#chCall')
-  await bert.locator('#callAccept').click({ timeout: PATIENCE_MS })
+  // By the second half "Hang up" stands there.
+  await bert.locator('#callAccept').dblclick({ timeout: PATIENCE_MS })
   await talking()
   await hearEachOther(20)
 

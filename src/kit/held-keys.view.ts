@@ -22,13 +22,15 @@ export function pressOnce(): void {
   }, true)
 
   let first: Element | null = null
+  let control: Element | null = null
   let before: MouseEvent | undefined
   const heed = (event: MouseEvent): void => {
     const place = placeOf(event.target)
     const isSecond = event.detail > 1 || (!!before && isDoubleTap(before, event))
     if (event.type === 'click') before = event
-    if (!isSecond) first = place
-    if (place === first && !(isSecond && (event.target as Element).closest?.(DEEDS))) return
+    const under = (which: string): Element | null => (event.target as Element).closest?.(which) ?? null
+    if (!isSecond) [first, control] = [place, under(CONTROLS)]
+    if (place === first && !(isSecond && (under(DEEDS) || tookItsPlace(under(CONTROLS), control)))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -41,10 +43,16 @@ export function pressOnce(): void {
 
 /** They send, pay, take and found. Once is meant; and by the second half the same button may record, or agree to a price. */
 const DEEDS = '.primary'
+const CONTROLS = 'button, a, [role=button]'
+
+/** "Hang up" stands where "Answer" was. A key that was only drawn anew is still the same. */
+const tookItsPlace = (pressed: Element | null, before: Element | null): boolean =>
+  !!pressed && !!before && pressed !== before && !before.checkVisibility() && !pressed.isEqualNode(before)
 
 /** Not every phone counts taps. */
 const isDoubleTap = (first: MouseEvent, second: MouseEvent): boolean =>
   (second as PointerEvent).pointerType === 'touch' && second.timeStamp - first.timeStamp < DOUBLE_TAP_MS
   && Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY) < DOUBLE_TAP_PX
-const DOUBLE_TAP_MS = 300
+/** Phones count these from the end of one touch to the beginning of the next, clicks come at the end of each. */
+const DOUBLE_TAP_MS = 400
 const DOUBLE_TAP_PX = 30

@@ -2,8 +2,7 @@
 import { html, render, type TemplateResult } from 'lit-html'
 import { device } from '../../base/device.ts'
 import { _storagePersisted, ensurePersistentStorage } from '../../base/persistence.ts'
-import { t } from '../../base/text.ts'
-import { el, icon } from '../../kit/index.view.ts'
+import { applyI18n, el, icon } from '../../kit/index.view.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import { acctAged, ageNow, ageTimerArm, bkFresh, bkSnoozed, bkSnoozeStep } from '../../store/index.ts'
@@ -20,6 +19,7 @@ function show(id: Banner, content: TemplateResult): void {
   banner.id = id
   banner.className = 'bottom-banner'
   render(content, banner)
+  applyI18n(banner)
   document.body.append(banner)
   banReserve(banner)
 }
@@ -49,9 +49,9 @@ function showInstallBanner(): void {
     void askToInstall()
   }
   show('pwaInstall', html`
-    <p>${t('pwa.install')}</p>
-    <button type="button" class="btn primary" id="pwaInstallBtn" @click=${install}>${t('pwa.installBtn')}</button>
-    <button type="button" class="iconbtn" aria-label=${t('common.close')} @click=${hideInstallBanner}>${icon('close')}</button>`)
+    <p data-i18n="pwa.install"></p>
+    <button type="button" class="btn primary" id="pwaInstallBtn" data-i18n="pwa.installBtn" @click=${install}></button>
+    <button type="button" class="iconbtn" data-i18n-aria="common.close" @click=${hideInstallBanner}>${icon('close')}</button>`)
 }
 
 let answered = false
@@ -71,10 +71,10 @@ export function showDurabilityBanner(): boolean {
   }
   show('pwaDurability', html`
     ${icon('warning')}
-    <p>${t('pwa.durability')}</p>
+    <p data-i18n="pwa.durability"></p>
     <div class="choices">
-      <button type="button" class="btn quiet" @click=${answer(bkSnoozeStep)}>${t('bkc.later')}</button>
-      <button type="button" class="btn primary" @click=${answer(() => exportAccount!().catch(() => {}))}>${t('bkc.do')}</button>
+      <button type="button" class="btn quiet" data-i18n="bkc.later" @click=${answer(bkSnoozeStep)}></button>
+      <button type="button" class="btn primary" data-i18n="bkc.do" @click=${answer(() => exportAccount!().catch(() => {}))}></button>
     </div>`)
   return true
 }
