@@ -156,15 +156,18 @@ function lateModules(): Plugin {
       return marked === code ? undefined : { code: marked, map: null }
     },
     renderChunk(code, chunk, _options, { chunks }) {
+      const broughtBy = (file: string, files = new Set<string>()): Set<string> => {
+        if (files.has(file)) return files
+        files.add(file)
+        for (const next of chunks[file]?.imports ?? []) broughtBy(next, files)
+        return files
+      }
+      // Whoever calls runs already, with all that it came with: a press must not wait for them again.
+      const here = broughtBy(chunk.fileName)
       const marked = code.replace(new RegExp(`(import\\(["'\`]\\./([^"'\`]+)["'\`]\\)[^]{0,80}?)${mark}`, 'g'), (_all, call: string, name: string) => {
-        const files = new Set<string>()
-        const add = (file: string): void => {
-          if (files.has(file)) return
-          files.add(file)
-          for (const next of chunks[file]?.imports ?? []) add(next)
-        }
-        add(join(chunk.fileName, '..', name))
-        return call + JSON.stringify([...files].map((file) => `/${file}`))
+        const late = join(chunk.fileName, '..', name)
+        const files = [...broughtBy(late)].filter((file) => file === late || !here.has(file))
+        return call + JSON.stringify(files.map((file) => `/${file}`))
       })
       if (marked.includes(mark)) this.error('a late module was not found: write sriImport(() => import("./file.ts"))')
       return marked === code ? undefined : { code: marked, map: null }
