@@ -69,7 +69,8 @@ test('"back" closes the photo, the sheet, the chat and the list, and only then l
   const back = (): Promise<unknown> => anna.evaluate('systemBack()')
   await back()
   await anna.locator('#lightbox').waitFor({ state: 'detached' })
-  expect(await isSeen(anna, 'text')).toBe(true)
+  // The viewer fades.
+  await expect.poll(() => isSeen(anna, 'text')).toBe(true)
   await anna.click('#chContact')
   await anna.locator('#mContact.show').waitFor()
   await back()
