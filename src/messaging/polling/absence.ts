@@ -54,6 +54,9 @@ export function isStillRead(k: PeerKey): boolean {
   return Math.abs(now() - back.since) < MOST_WAIT_MS && (behind.has(k) || !asked.has(sid))
 }
 
+/** What the peer confirmed meanwhile is known. */
+export const isReadUp = (k: PeerKey): boolean => asked.has(sidOf(k) ?? '') && !behind.has(k)
+
 export const olderMailWaits = (): boolean => told
 
 /**

@@ -4,9 +4,11 @@ import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { READ } from '../payload/markers.ts'
 import { abandonAllSessions } from '../healing/reinit.ts'
-import { cameBack } from '../polling/absence.ts'
+import { cameBack, noteWhatWaits } from '../polling/absence.ts'
+import type { WindowPlan } from '../polling/plan.ts'
 import { plugNeighbours } from '../ports.ts'
 import { handleReadReceipt } from '../sending/receipts.ts'
+import { m2Resend } from '../upkeep/resend.ts'
 import { handleExt, midDup } from './acks.ts'
 
 vi.mock('../../core/index.ts', async (load) => ({
@@ -48,6 +50,11 @@ function hear({ session = 1, n, bits = 0, skip = [0, 0], skipped = 0, flags = 0 
   )
   handleExt(peer, gConcat(Uint8Array.of(2, body.length), body))
 }
+/** Relays have answered, and texts without a mark are looked at. */
+function lookAfter(): void {
+  noteWhatWaits([{ k: ANNA, sd: '01'.repeat(8), ctrs: [], near: 0, got: new Set<number>(), deferred: false } as unknown as WindowPlan])
+  m2Resend(Date.now(), Date.now())
+}
 const delivered = () => anna.messages.flatMap(({ st, sctr }) => (st === 2 ? sctr : []))
 const again = () => state.outbox.map(({ text }) => text)
 
@@ -69,7 +76,7 @@ describe('an acknowledgement', () => {
     expect([delivered(), again(), anna.messages[3]!.was]).toEqual([[1, 2, 4], [], [3]])
   })
 
-  test('shows a text as lost that is older than a month and was not confirmed, while a later one was, until it is', () => {
+  test('shows a text as lost that is older than a month and was left unconfirmed by all that the peer said since, until it is confirmed', () => {
     const lost = sent(1)
     Object.assign(lost, { ts: Date.now() - 31 * DAY })
     delete lost.sctr
@@ -78,10 +85,11 @@ describe('an acknowledgement', () => {
     anna.messages.unshift(lost, recent)
     // Both are back after long, and Anna has yet to say what came before.
     state.migStart[ANNA] = Date.now()
-    hear({ n: 2 })
+    anna.lastIn = Date.now() + 1
+    lookAfter()
     expect(lost.failed).toBeUndefined()
     vi.advanceTimersByTime(3_600_000)
-    hear({ n: 3 })
+    lookAfter()
     expect([lost.failed, recent.failed]).toEqual([true, undefined])
     handleExt(ANNA, gConcat(Uint8Array.of(3, 8), new Uint8Array(8).fill(0x11)))
     expect([lost.failed, lost.st]).toEqual([undefined, 2])
@@ -96,7 +104,7 @@ describe('an acknowledgement', () => {
     anna.messages.unshift(old)
     Object.assign(anna, who, { lastIn: Date.now() })
     handleExt(ANNA, Uint8Array.of(7, 4, 0, 0, 0, 0))
-    hear({ n: 3 })
+    lookAfter()
     expect(!!old.failed).toBe(isLost)
   })
 
@@ -109,6 +117,9 @@ describe('an acknowledgement', () => {
     state.sendCtr[ANNA] = 5
     Object.assign(anna.messages.at(-1)!, { sctr: 1 })
     hear({ n: 3 })
+    anna.lastIn = Date.now() + 1
+    vi.advanceTimersByTime(3_600_000)
+    lookAfter()
     expect([old.failed, anna.messages.at(-1)!.st]).toEqual([undefined, 2])
   })
 

@@ -3,7 +3,7 @@
  * send lost texts once more, and tell when one side's record was put back to an older state.
  */
 import { hex } from '../../base/bytes.ts'
-import { DAY_MS, HOUR_MS, now, since, span } from '../../base/time.ts'
+import { DAY_MS, now, since, span } from '../../base/time.ts'
 import { becomeOnlyDevice } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
@@ -14,7 +14,6 @@ import { flushOutboxSoon } from '../sending/outbox.ts'
 import { allMessages, eachMine, itemHit, repaintChat } from '../session/bubbles.ts'
 import { X_ACK, X_MIDACK, X_PSKT, xGet } from '../session/ext.ts'
 import { deadAdd, sidOf } from '../session/identity.ts'
-import { sayLost } from '../session/lost.ts'
 import { isMid } from '../session/mids.ts'
 import { owesMidAck, readAck, type Ack } from '../session/received.ts'
 import { requeueControl, requeueMsgs } from '../session/requeue.ts'
@@ -134,20 +133,7 @@ function textsAcked(peer: PeerKey, c: Contact, sid: Hex, { initialCame, came, is
     requeueMsgs(peer, again)
     flushOutboxSoon()
   }
-  if (changed) giveUpLost(peer, c)
   if (changed || again.length) repaintChat(peer)
-}
-
-/**
- * Relays keep mail for a month, and the last copy of a text leaves after two weeks. One that is older and was not confirmed, while
- * a later one is, was lost on the way: its author is told, and may send it again. But not as soon as both are back after long: what
- * confirmed it may have gone as well, and the peer says first what came before.
- */
-function giveUpLost(peer: PeerKey, c: Contact): void {
-  if (since(state.migStart[peer] ?? 0) < span(HOUR_MS)) return
-  let confirmed = 0
-  eachMine(c, (m) => void (m.st === 2 && (confirmed = Math.max(confirmed, m.ts))))
-  sayLost(c, (m) => m.ts < confirmed && now() - m.ts > REQ_AGE)
 }
 
 function controlsAcked(peer: PeerKey, c: Contact, sid: Hex, { came, isLost }: Fate): void {

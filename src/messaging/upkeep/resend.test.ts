@@ -1,8 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
-import { cameBack } from '../polling/absence.ts'
+import { cameBack, noteWhatWaits } from '../polling/absence.ts'
+import type { WindowPlan } from '../polling/plan.ts'
 import { m2Resend } from './resend.ts'
+
+vi.mock('../../core/index.ts', async (load) => ({ ...(await load<object>()), session_sid: () => new Uint8Array(8) }))
 
 const ANNA = 'a'.repeat(64)
 const DAY = 86_400_000
@@ -44,6 +47,21 @@ test('what fell due before the client came online waits for a moment of its own'
   const m = sent(3)
   expect(again(NOW - 1)).toEqual([])
   expect(m.r2!.at).toBeGreaterThan(NOW - 1)
+})
+
+test('but whoever looks in for a minute, days after it left, sends it at once, unless the word that it came may still wait', () => {
+  const m = sent(12)
+  const look = (...got: number[]): void => {
+    noteWhatWaits([{ k: ANNA, sd: '0'.repeat(16), ctrs: [1], near: 1, got: new Set(got), deferred: false } as unknown as WindowPlan])
+  }
+  look(1)
+  expect(again(NOW - 10_000)).toEqual([])
+  look()
+  expect(again(NOW - 10_000)).toEqual(['12'])
+  // It counts from its last copy.
+  Object.assign(m, { sat: NOW - 1, sctr: 5, pending: false })
+  state.outbox = []
+  expect(again(NOW)).toEqual([])
 })
 
 test('a text on its way once more can still be taken back from whoever has it already', () => {

@@ -1,11 +1,11 @@
 /** A text without a delivery mark goes again after a day, a week and two weeks, then never. The peer shows it once. */
-import { DAY_MS } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, since, span } from '../../base/time.ts'
 import { mail2_missed_resend, mail2_next_resend } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, PeerKey } from '../../state/types.ts'
 import { REQ_AGE } from '../../store/index.ts'
 import { m2Stats } from '../mail/cells.ts'
-import { lastLeft } from '../polling/absence.ts'
+import { isReadUp, lastLeft } from '../polling/absence.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { eachMine, repaintChat } from '../session/bubbles.ts'
 import { sxHold } from '../session/identity.ts'
@@ -17,8 +17,13 @@ import { requeueMsgs } from '../session/requeue.ts'
 const KEPT_MS = 30 * DAY_MS
 /** Whoever was here in the last days of it would have heard that it came. */
 const WATCH_MS = 10 * DAY_MS
+/** Whoever looks in for a minute now and then is gone before any moment drawn within hours. */
+const OVERDUE_MS = 3 * DAY_MS
 
-/** `online`: since when this client is online. What fell due before is scattered over hours, never sent in one burst. */
+/**
+ * `online`: since when this client is online. What fell due before is scattered over hours, unless its last copy left days ago: that
+ * goes as soon as it is known that the peer has not confirmed it.
+ */
 export function m2Resend(t: number, online: number): void {
   for (const [key, c] of Object.entries(state.contacts)) sayGone(key, c, t, online)
   for (const key of Object.keys(state.sessions)) {
@@ -26,12 +31,15 @@ export function m2Resend(t: number, online: number): void {
     // A bot knows no message ids: it would carry a command out again. To somebody ignored nothing goes unasked.
     if (!c || c.saved || c.bot || c.blocked) continue
     const due: Message[] = []
+    const mayHurry = isReadUp(key) && !sxHold(key)
     eachMine(c, (m) => {
       if (m.st === 2 || m.pending || m.sctr === undefined || !isMid(m.mid) || !m.text || m.file || !m.ts) return
       // Relays may keep it for a month more. By then the peer has forgotten its id, and would show the text anew.
       if (t - m.ts > REQ_AGE) return
       const plan = (m.r2 ??= { n: 0, at: mail2_next_resend(m.ts, m.ts, 0) })
       if (plan.at >= 0 && plan.at < online) plan.at = mail2_missed_resend(plan.at, online)
+      const isMissed = plan.at >= 0 && mail2_next_resend(m.ts, m.ts, plan.n) < online
+      if (mayHurry && isMissed && online - (m.sat ?? m.ts) > OVERDUE_MS) plan.at = t
       if (plan.at < 0 || plan.at > t) return
       plan.n++
       plan.at = mail2_next_resend(m.ts, t, plan.n)
@@ -45,15 +53,22 @@ export function m2Resend(t: number, online: number): void {
   }
 }
 
-/** The last copy of a text has left the relays, and nobody has said that it came. */
+/** Nothing of a text lies at the relays any more, and its reader has not said that it came. */
 function sayGone(key: PeerKey, c: Contact, t: number, online: number): void {
+  if (c.saved || c.bot) return
   const wentAt = lastLeft()
+  const begun = state.migStart[key] ?? 0
+  // They say first what came before a long absence, on a session that begins after it.
+  const hasSaid = isReadUp(key) && since(begun) >= span(HOUR_MS)
   const isLost = (m: Message): boolean => {
-    const left = t - (m.sat ?? m.ts)
+    const sentAt = m.sat ?? m.ts
+    const left = t - sentAt
     // Away for so long since, this device may have missed the word: relays let go of that, too.
-    if (online - wentAt > KEPT_MS && wentAt < t - left + KEPT_MS) delete m.w
+    if (online - wentAt > KEPT_MS && wentAt < sentAt + KEPT_MS) delete m.w
     if (left > KEPT_MS - WATCH_MS && left <= KEPT_MS) m.w = 1
-    return left > KEPT_MS && t - m.ts > REQ_AGE && !!m.w
+    // What rode an earlier session is opened by nobody. Whoever speaks after that would have confirmed it.
+    const goneAt = m.sctr === undefined ? begun : sentAt + KEPT_MS
+    return t - m.ts > REQ_AGE && ((left > KEPT_MS && !!m.w) || (hasSaid && (c.lastIn ?? 0) > goneAt))
   }
-  if (!c.saved && !c.bot && sayLost(c, isLost)) repaintChat(key)
+  if (sayLost(c, isLost)) repaintChat(key)
 }

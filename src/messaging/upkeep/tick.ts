@@ -13,6 +13,8 @@ import { m2Resend } from './resend.ts'
 const M2_SESSION_GAP_MS = 600_000
 const ONLINE_MARK_MS = 300_000
 const RESEND_EVERY_MS = 60_000
+/** By then the first answers are read, and whoever only looks in is still here. */
+const FIRST_RESEND_MS = 10_000
 
 /** Time of the last tick, start of the online session, time of the last look at texts without a mark. */
 const last = { tick: 0, online: 0, resend: 0 }
@@ -37,6 +39,7 @@ function lookAfter(m2: MailState, t: number): void {
     cameBack(awayMs)
     noteReturn(awayMs)
     last.online = t
+    last.resend = t - RESEND_EVERY_MS + FIRST_RESEND_MS
     m2.keep.clear()
     m2.q.sessionStart(t)
     m2.h.sessionStart(t)
