@@ -6,7 +6,7 @@ import { hex, readU32le } from '../../base/bytes.ts'
 import { chaosOn, sxT } from '../../base/faults.ts'
 import { t } from '../../base/text.ts'
 import { DAY_MS, MINUTE_MS, now, since, span } from '../../base/time.ts'
-import { env_accept, env_id, type Peek, type RecvInit } from '../../core/index.ts'
+import { env_accept, env_id, env_peek, type Peek, type RecvInit } from '../../core/index.ts'
 import { scheduleBundleCheck } from '../../net/index.ts'
 import { pushSeenInit } from '../../state/ledgers.ts'
 import { isNote } from '../../state/notes.ts'
@@ -17,6 +17,7 @@ import { save } from '../../vault/index.ts'
 import { answerCrossing, buriedCarrier, deadInit, recoveredLine } from '../healing/reinit.ts'
 import { memory } from '../memory.ts'
 import { wireIn } from '../payload/layer.ts'
+import { PANIC } from '../payload/markers.ts'
 import { neighbours } from '../ports.ts'
 import { bellLost } from '../session/bells.ts'
 import { eachMine, repaintChat } from '../session/bubbles.ts'
@@ -160,10 +161,36 @@ async function adoptOrRefuse(
   // After a refusal too: the text that rode the losing initiate is still the peer's text.
   const opened = wireIn(peer, plaintext)
   if (opened.locked) lockPush(peer, plaintext, 0, mid)
-  else await deliver(from.origin, { peer, payload: opened.payload, psk: opened.psk, rctr: 0, mid })
+  else await deliver(from.origin, { peer, payload: opened.payload, psk: opened.psk, rctr: 0, mid: idFor(opened.payload, mid, from.eph) })
   record.ok = true
   if (adopted) neighbours.drainPendingFiles(peer)
   return true
+}
+
+/** A call for help may have been heard before, and older builds gave theirs no id. */
+const idFor = (payload: Uint8Array, mid: Hex | undefined, eph: Hex): Hex | undefined =>
+  mid ?? (payload[0] === PANIC ? eph.slice(0, 16) : undefined)
+
+/**
+ * A session that waits for the end of the older one may have begun with a call for help, which cannot wait. Only that is taken from it,
+ * and the session itself in its turn. True when there was one.
+ */
+export async function hearCall(env: Uint8Array, peer: PeerKey): Promise<boolean> {
+  const peek = env_peek(state.account!, env)
+  const eph = hex(peek.eph)
+  peek.free()
+  if (deadHas(peer, eph.slice(0, 16)) || state.contacts[peer]?.oe === eph) return false
+  const init = env_accept(state.account!, env)
+  try {
+    const seed = sessionSeedHex(init.session)
+    if (seed && (seed === sessionSeedHex(state.sessions[peer]) || state.seedHist[peer]?.includes(seed))) return false
+    const opened = wireIn(peer, init.plaintext)
+    if (opened.locked || opened.payload[0] !== PANIC) return false
+    await deliver({}, { peer, payload: opened.payload, psk: opened.psk, rctr: 0, mid: idFor(opened.payload, midOf(init.ext), eph) })
+    return true
+  } finally {
+    init.free()
+  }
 }
 
 /** My own initiate to this peer is out and nothing confirmed it: two have crossed. */

@@ -7,9 +7,11 @@ import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { SpoolEntry } from '../../state/types.ts'
 import { wirePlain } from '../payload/layer.ts'
-import { CALL, GROUP } from '../payload/markers.ts'
+import { CALL, GROUP, PANIC } from '../payload/markers.ts'
+import { cameBack } from '../polling/absence.ts'
 import { pollSessions } from '../polling/poll.ts'
 import { plugHandlers, unheard } from '../ports.ts'
+import { extInit } from '../session/ext.ts'
 import { drainSpool, spoolAddOne, spoolEnvelopes } from './spool.ts'
 
 let onDisk: SpoolEntry[]
@@ -104,4 +106,25 @@ test('a power cut while a call is answered is not taken for an old copy of the r
   frame(anna, enc('hello'))()
   await drainSpool()
   expect([texts(anna), state.spool]).toEqual([['hello'], []])
+})
+
+test.each([['', true], [' of an older build', false]])('a call for help%s is heard while older mail is still read, and once', async (_, hasId) => {
+  cameBack(0)
+  const [first, second] = ['one', 'two'].map((text) => frame(anna, enc(text)))
+  const call = Uint8Array.of(PANIC, ...enc('help'))
+  const ext = hasId ? extInit('11'.repeat(8)) : undefined
+  spoolEnvelopes([envelopeOf(initiate(anna, bert, wirePlain(call), { oneTime: false, ...(ext && { ext }) }).request)], 0)
+  const heard = () => state.contacts[hex(anna.sign)]!.messages.filter(({ who }) => who === 'them').map(({ panicMsg, text }) => panicMsg ?? text)
+  await drainSpool()
+  await drainSpool()
+  expect(heard()).toEqual(['help'])
+  first!()
+  second!()
+  await drainSpool()
+  expect(heard()).toEqual(['help', 'one', 'two'])
+  const later = Date.now() + 360_000
+  vi.spyOn(Date, 'now').mockImplementation(() => later)
+  await drainSpool()
+  vi.restoreAllMocks()
+  expect([heard(), state.spool]).toEqual([['help', 'one', 'two'], []])
 })

@@ -20,6 +20,7 @@ import { isStillRead } from '../polling/absence.ts'
 import { noteMoved, noteSpooled } from '../traces.ts'
 import { seen } from './dispatch.ts'
 import { processEnvelope } from './envelope.ts'
+import { hearCall } from './initial.ts'
 import type { Acceptance, Origin } from './opened.ts'
 import { holdBack, inSendOrder, spooledFrames, type Ordered } from './spool-order.ts'
 
@@ -88,6 +89,7 @@ async function consumeAll(): Promise<void> {
   const heldPeers = new Set<PeerKey>()
   let removed = 0
   let consumed = 0
+  let called = false
   let order: Ordered[] = []
   let frames = spooledFrames([])
   let known = -1
@@ -107,7 +109,10 @@ async function consumeAll(): Promise<void> {
       heldPeers.add(entry.rk!)
       continue
     }
-    if (initialOf && (heldPeers.has(initialOf) || isStillRead(initialOf))) continue
+    if (initialOf && (heldPeers.has(initialOf) || isStillRead(initialOf))) {
+      if (await callsForHelp(entry, initialOf)) called = true
+      continue
+    }
     const outcome = await consume(entry)
     if (outcome === 'keep') {
       kept.add(entry)
@@ -122,8 +127,20 @@ async function consumeAll(): Promise<void> {
     const onlyPresence = consumed > 0 && seen.presence - presenceBefore === consumed && !state.spool.length
     if (onlyPresence) saveSoft('rx-presence') // A crash replays beacons at worst.
     else save('rx')
+  } else if (called) save('rx')
+  if (removed || called) markDirty(...(state.selected ? ['chat', 'contacts'] as const : ['contacts'] as const))
+}
+
+/** Each is listened to once while it waits. */
+const listened = new WeakSet<SpoolEntry>()
+async function callsForHelp(entry: SpoolEntry, from: PeerKey): Promise<boolean> {
+  if (listened.has(entry)) return false
+  listened.add(entry)
+  try {
+    return await hearCall(unhex(entry.hex), from)
+  } catch {
+    return false // What does not open is counted in its turn.
   }
-  if (removed) markDirty(...(state.selected ? ['chat', 'contacts'] as const : ['contacts'] as const))
 }
 
 /** Nothing is consumed before the record that holds it is on the disk. */
