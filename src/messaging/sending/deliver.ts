@@ -32,7 +32,7 @@ import { pqDeferSend } from '../session/peer-keys.ts'
 import { isClr } from '../session/places.ts'
 import { purgePeerState } from '../session/purge.ts'
 import { requeueMsgs } from '../session/requeue.ts'
-import { dropSession } from '../session/reset.ts'
+import { dropSession, endIfWiped } from '../session/reset.ts'
 import { takeBackFirst } from '../session/whereabouts.ts'
 import { firstContactBundle, startSession } from './first-contact.ts'
 import { carries, keepControl, sendFrame } from './frames.ts'
@@ -162,6 +162,7 @@ async function reinitiateNow(item: OutboxItem, c: Contact, body: Uint8Array): Pr
     if (again) rkSpend(c)
     if (item.hs) state.sxStats.handshakes++
   }
+  if (outcome.kind === 'landed' && item.p) endIfWiped(key, item.p)
   // Another initiate won while this one travelled, and the peer may never open it.
   if (item.ctrl === 'frame' && 'superseded' in outcome && outcome.superseded) {
     return (outcome.kind === 'landed' && isClr(item.p!)) || tdNo(item, 'r0-superseded')
@@ -224,6 +225,7 @@ async function depositCached(item: OutboxItem, c: Contact, record: PendingFirst)
     // more on the session that prevailed. Who shows each message id once shows it once.
     if (c.sync && !sent() && state.pendingFirst[key] !== record && !(item.p && isClr(item.p))) return tdNo(item, 'pf-superseded')
     forgetFirst(key, record)
+    if (item.p) endIfWiped(key, item.p)
     if (!item.ctrl) settleFirst(item)
     return true
   }

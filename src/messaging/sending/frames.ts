@@ -17,7 +17,7 @@ import { memory } from '../memory.ts'
 import { markHot } from '../peers.ts'
 import { PSK_PLAIN, unpad } from '../payload/format.ts'
 import { wirePlain } from '../payload/layer.ts'
-import { userFrame, WIPE } from '../payload/markers.ts'
+import { userFrame } from '../payload/markers.ts'
 import { neighbours, surroundings } from '../ports.ts'
 import { bellKeyFor } from '../session/bells.ts'
 import { frameHit } from '../session/bubbles.ts'
@@ -26,7 +26,7 @@ import { established, sidOf, sxHold } from '../session/identity.ts'
 import { sendLockBusy, withSendLock } from '../session/lock.ts'
 import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
 import { isClr } from '../session/places.ts'
-import { dropSession } from '../session/reset.ts'
+import { endIfWiped } from '../session/reset.ts'
 import { noteLeaving, noteSealed } from '../session/whereabouts.ts'
 import { noteMoved, noteSeal } from '../traces.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
@@ -205,11 +205,9 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   if (rs || cf) state.outbox = state.outbox.filter((item) => item.key !== key || !frameHit(item)(frame))
   if (fm && !queue.some((other) => other.fm === fm)) settleFileDeposit(key)
   if (rs) settleTextDeposit(key, rs)
-  if (cf) keepControl(key, cf, frame.n!, frame.t!)
-  if (cf && parseInt(cf.slice(0, 2), 16) === WIPE) {
-    // The other side ends it with the chat, and in a group with them nothing on it would arrive any more.
-    dropSession(key)
-    save('wiped')
+  if (cf) {
+    keepControl(key, cf, frame.n!, frame.t!)
+    endIfWiped(key, cf)
   }
   if (gm) {
     keepCopy(key, gm, frame.n!)

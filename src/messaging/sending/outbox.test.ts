@@ -14,13 +14,14 @@ const ANNA = 'a'.repeat(64)
 const SECOND = 1000
 let online: boolean
 let anna: Contact
+let started: () => object
 
 vi.mock('../../net/index.ts', async (load) => ({ ...(await load<object>()), anyReady: () => online }))
 
 vi.mock('./first-contact.ts', async (load) => ({
   ...(await load<object>()),
   firstContactBundle: async () => ({ bundle: new Uint8Array(1), reached: true, embedded: false }),
-  startSession: async () => ({ kind: 'held' }),
+  startSession: async () => started(),
 }))
 
 beforeAll(() => coreInit())
@@ -31,6 +32,7 @@ beforeEach(() => {
   memory.txStall.clear()
   memory.tdWhy.clear()
   online = false
+  started = () => ({ kind: 'held' })
   anna = { name: 'Anna', dh: new Uint8Array(32), lastSeen: 0, unread: 0, messages: [], q: { id: '1', token: '2', pow: false } }
   state.contacts[ANNA] = anna
   state.sessions[ANNA] = Uint8Array.of(1)
@@ -117,6 +119,19 @@ test.each<[string, { rq?: 1 }]>([
   state.outbox = [{ key: ANNA, ctrl: 'frame', p: deletion(1, 'x'), ts: 1, ...more }]
   await flushOutbox()
   expect(state.outbox).toHaveLength(1)
+})
+
+test.each([false, true])('a chat is asked away once, also where that begins a session: nobody carries it there again (a younger one came: %s)', async (superseded) => {
+  online = true
+  delete state.sessions[ANNA]
+  state.outbox = [{ key: ANNA, ctrl: 'frame', p: '06', ts: 1 }]
+  started = () => {
+    state.sessions[ANNA] = Uint8Array.of(2)
+    anna.sx = { r: 'i', ok: false, t0: Date.now(), ib: '00' }
+    return { kind: 'landed', superseded }
+  }
+  await flushOutbox()
+  expect([state.outbox, state.sessions, anna.sx]).toEqual([[], {}, undefined])
 })
 
 test('a text that is sent again lives as long here as at its reader, whatever timer it had before', async () => {

@@ -1,8 +1,10 @@
 /** A peer's session was replaced: its counters start anew, and what rode the old one is queued again or fails visibly. */
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { PeerKey } from '../../state/types.ts'
+import type { Hex, PeerKey } from '../../state/types.ts'
+import { save } from '../../vault/index.ts'
 import { forgetWindow } from '../memory.ts'
+import { WIPE } from '../payload/markers.ts'
 import { neighbours } from '../ports.ts'
 import { findMessage, repaintChat, rsHit } from './bubbles.ts'
 import { retireSession } from './identity.ts'
@@ -42,6 +44,16 @@ export function dropSession(key: PeerKey): void {
   if (!c) return
   delete c.sx
   if (unopened) c.ackRet = unopened
+}
+
+/**
+ * A small frame lies on the relays. The other side ends the session together with a chat that it was asked to delete: in a group with
+ * them nothing on it would arrive any more, and an initiate that is carried there again would delete the next chat, too.
+ */
+export function endIfWiped(key: PeerKey, p: Hex): void {
+  if (parseInt(p.slice(0, 2), 16) !== WIPE) return
+  dropSession(key)
+  save('wiped')
 }
 
 /**
