@@ -65,6 +65,7 @@ it('a deleted contact leaves no trace, in whatever list or map of the client', a
   }
   state.outbox.push({ key, ts: 1, text: 'later' })
   state.incomingFiles['f'] = { meta: null, total: 1, chunks: {}, ts: 1, sk: key, psk: false }
+  state.groupsEarly = { 'ab': [{ from: key, frame: '00', at: 1 }, { from: 'other', frame: '00', at: 1 }] }
   selectContact(key)
   expect(everything().split(key).length).toBeGreaterThan(40)
 
@@ -72,6 +73,7 @@ it('a deleted contact leaves no trace, in whatever list or map of the client', a
   expect([state.contacts, state.selected]).toEqual([{}, null])
   // The name of the archive stays noted until the store says that it is gone.
   await vi.waitFor(() => expect(everything()).not.toContain(key))
+  expect(state.groupsEarly['ab']).toHaveLength(1)
 })
 
 it('deleting another contact leaves the open chat open, and the notes to oneself stay', () => {

@@ -66,6 +66,15 @@ const bare = ({ sign, q, cardBundle, blocked, ackRet }: Contact): Contact => ({
   sign, dh: null, name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, q: q ?? null, cardBundle: cardBundle ?? null, ...(blocked && { blocked }), ...(ackRet && { ackRet }),
 })
 
+/** What they said of groups that nobody has explained yet. */
+function forgetEarly(key: PeerKey): void {
+  for (const [gid, frames] of Object.entries(state.groupsEarly)) {
+    const others = frames.filter(({ from }) => from !== key)
+    if (others.length) state.groupsEarly[gid] = others
+    else delete state.groupsEarly[gid]
+  }
+}
+
 /** What is left of them goes, but for the way to whom one shares a group with. */
 export function part(key: PeerKey, c: Contact): void {
   if (isInGroupWith(key)) {
@@ -74,6 +83,7 @@ export function part(key: PeerKey, c: Contact): void {
   } else {
     delete state.contacts[key]
     purgePeerState(key)
+    forgetEarly(key)
   }
   for (const [id, transfer] of Object.entries(state.incomingFiles)) if (transfer.sk === key) delete state.incomingFiles[id]
 }
@@ -108,6 +118,7 @@ const WAY = [
 export function keepWay(key: PeerKey, c: Contact): void {
   const way = Object.fromEntries(WAY.flatMap((name) => (c[name] === undefined ? [] : [[name, c[name]]]))) as Partial<Contact>
   state.contacts[key] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way }
+  if (!isInGroupWith(key)) forgetEarly(key)
   queueWipe(key)
 }
 
