@@ -18,6 +18,8 @@ export async function sendLink(record: OutRecord): Promise<Standstill | null> {
   if (link === 'lost' && record.sid) {
     // It went before, on a session since replaced, and its keys stayed at the device that this account came from by code.
     record.ph = 3
+    // No later session brings it either.
+    delete record.sid
     save('f2')
     return null
   }

@@ -169,6 +169,21 @@ test('a link that the peer never got goes once more, though their session is the
   expect(record.ph).toBe(1)
 })
 
+test('a link that can go no more, since its keys stayed at another device, is tried once for a new session and not with every tick', async () => {
+  const anna = 'a'.repeat(64)
+  const m: Message = { who: 'me', ts: 1, id: 'm1', st: 1, file: { id: 'gone', name: 'a', mime: 'text/plain', size: 99 } }
+  state.contacts[anna] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [m], dh: new Uint8Array(32) }
+  state.sessions[anna] = Uint8Array.of(1)
+  m2Load()
+  const record = { fid: 'ab'.repeat(8), id: m.id, k: anna, ph: 3, sid: '02'.repeat(8), at: Date.now(), ok: '', mbs: [], via: [] } as unknown as OutRecord
+  f2.out = { [record.fid]: record }
+  filesTick()
+  expect(record.ph).toBe(1)
+  expect([await sendLink(record), record.ph]).toEqual([null, 3])
+  filesTick()
+  expect([record.ph, m.failed]).toEqual([3, undefined])
+})
+
 test('a tab that another one took over from uploads no further piece, and the file goes on where it writes', async () => {
   let taken = 0
   const relay = (key: string) => ({
