@@ -182,7 +182,7 @@ export async function start(around: Surroundings) {
     /** Deletes a text on both sides. False: the other side cannot be asked. */
     takeBack(key: PeerKey, text: string): boolean {
       const m = find(key, text)
-      const both = !!m && !run.saveWedged && (m.pending || canTakeBack(key, m))
+      const both = !!m && may('represent') && !run.saveWedged && (m.pending || canTakeBack(key, m))
       if (m) void deleteMessage(key, m.id, true)
       return both
     },

@@ -8,7 +8,7 @@ import { canTakeBack, established, findMsgAny } from '../../../messaging/index.t
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
-import { mayChange } from '../../../vault/index.ts'
+import { may, mayChange } from '../../../vault/index.ts'
 import { deleteMessage } from './delete.ts'
 
 /** What each sheet was opened for: the open chat may change while it stands. */
@@ -16,7 +16,9 @@ let message: { key: PeerKey; id: string } | null = null
 let cleared: PeerKey | null = null
 
 /** On exactly when it can be asked for, and not shown otherwise. */
-function offer(row: string, box: string, possible: boolean): void {
+function offer(row: string, box: string, mayReach: boolean): void {
+  // A device that stopped, because another one took the account over, asks nobody.
+  const possible = mayReach && may('represent')
   el(row)!.hidden = !possible
   el<HTMLInputElement>(box)!.checked = possible
 }
