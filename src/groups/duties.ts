@@ -19,7 +19,7 @@ import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { REQ_AGE } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { isBehind } from './behind.ts'
-import { isLongOver, layDown } from './ending.ts'
+import { forgetUnexplained, isLongOver, layDown } from './ending.ts'
 import { gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
 import { dropStrangers, recipients } from './members.ts'
 import { messageFrame } from './wording.ts'
@@ -213,7 +213,7 @@ async function sealLater(k: PeerKey): Promise<void> {
 
 /** What nobody can be given now is said at the message, and whatever has ended goes. */
 function settle(): void {
-  let changed = false
+  let changed = forgetUnexplained()
   for (const g of Object.values(state.groups)) {
     for (const m of g.messages) {
       if (!m.pending || !m.gFail) continue

@@ -26,3 +26,19 @@ export function layDown(g: GroupRecord): boolean {
   conversationGone.emit(groupKey(g.id))
   return true
 }
+
+/**
+ * Relays keep nothing for longer that could explain it. Members who had not heard that this account left may have said it, too. True
+ * when something has changed.
+ */
+export function forgetUnexplained(): boolean {
+  let changed = false
+  for (const [gid, frames] of Object.entries(state.groupsEarly)) {
+    const left = frames.filter(({ at = 0 }) => now() - at < span(OVER_MS))
+    if (left.length === frames.length) continue
+    if (left.length) state.groupsEarly[gid] = left
+    else delete state.groupsEarly[gid]
+    changed = true
+  }
+  return changed
+}
