@@ -55,6 +55,7 @@ export const VALUES = {
   zelna_born: { ...number, goesWith: 'account' },
   zelna_bk_last: { ...number, goesWith: 'reminders' },
   zelna_bk_snooze: { ...text, goesWith: 'reminders' },
+  zelna_ns_comes: text,
   zelna_test_clock: number,
 
   // backup

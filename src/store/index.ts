@@ -31,7 +31,7 @@ export { DISK_FULL, IDB_NO_RETRY, idbGetFile, idbKeysPrefix, idbPutFile, type Pu
 export { INLINE_IMG, safeType } from './files/types.ts'
 
 // Large records of the name service
-export { nsIdb } from './ns.ts'
+export { nsCleared, nsIdb, nsReplacedBy } from './ns.ts'
 
 // People: names, addresses, colours
 export { addrOf, cardOf, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'

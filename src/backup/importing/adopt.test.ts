@@ -197,6 +197,8 @@ describe('an imported account', () => {
         // Nor does the old emergency password outlive the next start.
         keys.vaultSaltHex = (await storedRecord())!.salt!
         expect([endCutImport(), device.get('zelna_panic')]).toEqual([told, null])
+        // By what lay there a wallet would take the copy for this device's own, and pay what another one has paid.
+        expect(await nsIdb.keys()).toEqual([])
       } else expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
       found.push(isNew ? 'new' : 'old')
     }

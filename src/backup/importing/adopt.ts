@@ -6,7 +6,7 @@ import { hex, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
 import { idbClear } from '../../base/indexed.ts'
-import { IDB_ARCH, IDB_FILES, IDB_NS } from '../../base/store-names.ts'
+import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { uiAlert } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { comeToRest, keysChanged, loadSos, lockWhile, sosReseal } from '../../lock/index.ts'
@@ -14,7 +14,7 @@ import { SELF_STATUS_KEY } from '../../messaging/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
-import { restoring } from '../../store/index.ts'
+import { nsCleared, restoring } from '../../store/index.ts'
 import {
   deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, storedRecord, vaultSettle,
   vgenBump, workEnded,
@@ -53,7 +53,7 @@ export async function bkAdopt<T>(
       }
       await forgetReplaced(!!opts.fresh)
       // No key of the new account opens what lies there.
-      await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch'), idbClear(IDB_NS(), 'kv')])
+      await Promise.all([idbClear(IDB_FILES(), 'files'), idbClear(IDB_ARCH(), 'arch'), nsCleared()])
       if (!restore) return { ok: true }
       screens.holdPage(true)
       const stands = await holdRecord()

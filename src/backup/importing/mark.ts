@@ -3,6 +3,7 @@
  * start tells it.
  */
 import { device } from '../../base/device.ts'
+import { nsReplacedBy } from '../../store/index.ts'
 import { keys } from '../../vault/index.ts'
 
 const MARK = 'zelna_import'
@@ -16,6 +17,7 @@ const MOVES = 'moves '
 /** `salt`: that of the record which comes. An import that never landed leaves another one, and cut nothing off. */
 export async function importBegins(salt: string, moves: boolean): Promise<void> {
   device.set(MARK, moves ? MOVES + salt : salt)
+  nsReplacedBy(salt)
   await device.kept()
 }
 export const importEnds = (greets: boolean): unknown => (greets ? device.set(MARK, DONE) : device.remove(MARK))
