@@ -150,7 +150,7 @@ export const de: Words = {
   'bk.impNoSpace': 'Auf dem Gerät ging der Platz aus: {n} ältere Nachrichten und Dateien wurden nicht geschrieben ({err}). Schaffe Platz und importiere dieselbe Datei noch einmal, bevor du etwas schreibst.',
   'bk.impTitle': 'Konto wird importiert',
   'bk.impHint': 'Die Datei wird Stück für Stück gelesen. Lass dieses Fenster offen.',
-  'bk.hint': 'Die Datei wird mit dem Passwort deines Kontos versiegelt und Stück für Stück geschrieben. Dieses Gerät arbeitet weiter. Lass dieses Fenster offen.',
+  'bk.hint': 'Die Datei wird mit dem Passwort deines Kontos versiegelt und Stück für Stück geschrieben. Dieses Gerät arbeitet weiter. Was danach ankommt, ist nicht in der Datei. Lass dieses Fenster offen.',
   'bk.scanning': 'Größe wird gemessen…',
   'bk.scanned': 'Gemessen: {n} Einträge, {size}',
   'bk.scanFail': 'Ältere Nachrichten und Dateien ließen sich nicht lesen. Export abgebrochen: Eine Kopie ohne sie darf nicht gespeichert werden.',

@@ -149,7 +149,7 @@ export const eo: Words = {
   'bk.impNoSpace': 'Sur la aparato mankas loko: {n} pli malnovaj mesaĝoj kaj dosieroj ne estas skribitaj ({err}). Liberigu lokon kaj importu la saman dosieron denove, antaŭ ol vi ion skribos.',
   'bk.impTitle': 'Importado de la konto',
   'bk.impHint': 'La dosiero estas legata el la disko popece. Lasu ĉi tiun fenestron malfermita.',
-  'bk.hint': 'La dosiero estas sigelata per la pasvorto de la konto kaj skribata popece. Ĉi tiu aparato funkcias plu. Lasu ĉi tiun fenestron malfermita.',
+  'bk.hint': 'La dosiero estas sigelata per la pasvorto de la konto kaj skribata popece. Ĉi tiu aparato funkcias plu. Kio venos poste, ne estas en la dosiero. Lasu ĉi tiun fenestron malfermita.',
   'bk.scanning': 'Mezurado de la grando…',
   'bk.scanned': 'Mezurado: {n} rikordoj, {size}',
   'bk.scanFail': 'Ne eblis legi la pli malnovajn mesaĝojn kaj dosierojn. La eksporto estas nuligita: kopio sen ili ne estu konservita.',

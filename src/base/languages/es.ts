@@ -150,7 +150,7 @@ export const es: Words = {
   'bk.impNoSpace': 'El dispositivo se quedó sin espacio: no se escribieron {n} mensajes antiguos y archivos ({err}). Libera espacio e importa el mismo archivo otra vez antes de escribir nada.',
   'bk.impTitle': 'Importando la cuenta',
   'bk.impHint': 'El archivo se lee del disco por partes. No cierres esta ventana.',
-  'bk.hint': 'El archivo se cierra con la contraseña de tu cuenta y se escribe por partes. Este dispositivo sigue funcionando. No cierres esta ventana.',
+  'bk.hint': 'El archivo se cierra con la contraseña de tu cuenta y se escribe por partes. Este dispositivo sigue funcionando. Lo que llegue después no estará en el archivo. No cierres esta ventana.',
   'bk.scanning': 'Midiendo el tamaño…',
   'bk.scanned': 'Midiendo: {n} registros, {size}',
   'bk.scanFail': 'No se pudieron leer los mensajes antiguos y los archivos. Exportación cancelada: una copia sin ellos no debe guardarse.',

@@ -150,7 +150,7 @@ export const fr: Words = {
   'bk.impNoSpace': 'L’appareil n’a plus de place : {n} anciens messages et fichiers n’ont pas été écrits ({err}). Libérez de l’espace et réimportez le même fichier avant d’écrire quoi que ce soit.',
   'bk.impTitle': 'Importation du compte',
   'bk.impHint': 'Le fichier est lu sur le disque morceau par morceau. Gardez cette fenêtre ouverte.',
-  'bk.hint': 'Le fichier est scellé par le mot de passe du compte et écrit morceau par morceau. Cet appareil continue de fonctionner. Gardez cette fenêtre ouverte.',
+  'bk.hint': 'Le fichier est scellé par le mot de passe du compte et écrit morceau par morceau. Cet appareil continue de fonctionner. Ce qui arrive ensuite n’est pas dans le fichier. Gardez cette fenêtre ouverte.',
   'bk.scanning': 'Calcul de la taille…',
   'bk.scanned': 'Calcul : {n} éléments, {size}',
   'bk.scanFail': 'Impossible de lire les anciens messages et les fichiers. Exportation annulée : une copie sans eux ne doit pas être enregistrée.',

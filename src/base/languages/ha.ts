@@ -149,7 +149,7 @@ export const ha: Words = {
   'bk.impNoSpace': 'Wuri ya ƙare a na’urar: ba a rubuta tsofaffin saƙonni da fayiloli {n} ba ({err}). Samar da wuri, ka sake shigar da fayil ɗin kafin ka rubuta komai.',
   'bk.impTitle': 'Ana shigar da asusu',
   'bk.impHint': 'Ana karanta fayil ɗin kaɗan-kaɗan. Bar wannan taga a buɗe.',
-  'bk.hint': 'Ana kulle fayil ɗin da kalmar sirrin asusunka, ana rubuta shi kaɗan-kaɗan. Wannan na’urar za ta ci gaba da aiki. Bar wannan taga a buɗe.',
+  'bk.hint': 'Ana kulle fayil ɗin da kalmar sirrin asusunka, ana rubuta shi kaɗan-kaɗan. Wannan na’urar za ta ci gaba da aiki. Abin da ya zo daga baya ba ya cikin fayil ɗin. Bar wannan taga a buɗe.',
   'bk.scanning': 'Ana auna girma…',
   'bk.scanned': 'Ana aunawa: bayanai {n}, {size}',
   'bk.scanFail': 'An kasa karanta tsofaffin saƙonni da fayiloli. An soke fitarwa: bai dace a ajiye kwafi ba tare da su ba.',

@@ -150,7 +150,7 @@ export const hr: Words = {
   'bk.impNoSpace': 'Na uređaju je ponestalo mjesta: nije zapisano starijih poruka i datoteka: {n} ({err}). Oslobodite prostor i uvezite istu datoteku još jednom prije nego što išta napišete.',
   'bk.impTitle': 'Uvoz računa',
   'bk.impHint': 'Datoteka se čita s diska dio po dio. Ne zatvarajte ovaj prozor.',
-  'bk.hint': 'Datoteka se zapečaćuje lozinkom računa i zapisuje dio po dio. Ovaj uređaj radi dalje. Ne zatvarajte ovaj prozor.',
+  'bk.hint': 'Datoteka se zapečaćuje lozinkom računa i zapisuje dio po dio. Ovaj uređaj radi dalje. Ono što stigne poslije toga nije u datoteci. Ne zatvarajte ovaj prozor.',
   'bk.scanning': 'Mjerim veličinu…',
   'bk.scanned': 'Mjerim: zapisa {n}, {size}',
   'bk.scanFail': 'Starije poruke i datoteke ne mogu se pročitati. Izvoz je otkazan: kopija bez njih ne smije se spremiti.',

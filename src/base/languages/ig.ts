@@ -149,7 +149,7 @@ export const ig: Words = {
   'bk.impNoSpace': 'Ohere agwụla na ngwaọrụ: e deghị ozi na faịlụ ochie {n} ({err}). Mepee ohere ma bubata otu faịlụ ahụ ọzọ tupu i dee ihe ọ bụla.',
   'bk.impTitle': 'Ọ na-ebubata akaụntụ',
   'bk.impHint': 'A na-agụ faịlụ ahụ mpempe mpempe. Hapụ windo a ka o meghe.',
-  'bk.hint': 'E ji okwuntughe akaụntụ gị na-akpọchi faịlụ ahụ, a na-edekwa ya mpempe mpempe. Ngwaọrụ a ga na-arụ ọrụ. Hapụ windo a ka o meghe.',
+  'bk.hint': 'E ji okwuntughe akaụntụ gị na-akpọchi faịlụ ahụ, a na-edekwa ya mpempe mpempe. Ngwaọrụ a ga na-arụ ọrụ. Ihe ga-abịa emesịa adịghị na faịlụ ahụ. Hapụ windo a ka o meghe.',
   'bk.scanning': 'Ọ na-atụ nha…',
   'bk.scanned': 'Ọ na-atụ: ndekọ {n}, {size}',
   'bk.scanFail': 'Enweghị ike ịgụ ozi na faịlụ ochie. A kagbuola mbupụ: e kwesịghị ichekwa nnomi na-enweghị ha.',

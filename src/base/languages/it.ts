@@ -150,7 +150,7 @@ export const it: Words = {
   'bk.impNoSpace': 'Spazio esaurito sul dispositivo: {n} messaggi meno recenti e file non sono stati scritti ({err}). Libera spazio e importa di nuovo lo stesso file prima di scrivere qualcosa.',
   'bk.impTitle': 'Importazione dell’account',
   'bk.impHint': 'Il file viene letto dal disco un pezzo alla volta. Non chiudere questa finestra.',
-  'bk.hint': 'Il file viene sigillato con la password dell’account e scritto un pezzo alla volta. Questo dispositivo continua a funzionare. Non chiudere questa finestra.',
+  'bk.hint': 'Il file viene sigillato con la password dell’account e scritto un pezzo alla volta. Questo dispositivo continua a funzionare. Ciò che arriva dopo non è nel file. Non chiudere questa finestra.',
   'bk.scanning': 'Calcolo la dimensione…',
   'bk.scanned': 'Calcolo: {n} elementi, {size}',
   'bk.scanFail': 'Impossibile leggere i messaggi meno recenti e i file. Esportazione annullata: una copia senza non va salvata.',

@@ -150,7 +150,7 @@ export const me: Words = {
   'bk.impNoSpace': 'Na uređaju je ponestalo mjesta: nije upisano starijih poruka i fajlova: {n} ({err}). Oslobodite prostor i uvezite isti fajl još jednom prije nego što bilo šta napišete.',
   'bk.impTitle': 'Uvoz naloga',
   'bk.impHint': 'Fajl se čita sa diska dio po dio. Ne zatvarajte ovaj prozor.',
-  'bk.hint': 'Fajl se zatvara lozinkom naloga i upisuje dio po dio. Ovaj uređaj radi dalje. Ne zatvarajte ovaj prozor.',
+  'bk.hint': 'Fajl se zatvara lozinkom naloga i upisuje dio po dio. Ovaj uređaj radi dalje. Ono što stigne poslije toga nije u fajlu. Ne zatvarajte ovaj prozor.',
   'bk.scanning': 'Mjerim veličinu…',
   'bk.scanned': 'Mjerim: zapisa {n}, {size}',
   'bk.scanFail': 'Starije poruke i fajlovi ne mogu da se pročitaju. Izvoz je otkazan: kopija bez njih ne smije da se sačuva.',

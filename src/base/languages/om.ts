@@ -149,7 +149,7 @@ export const om: Words = {
   'bk.impNoSpace': 'Iddoon meeshaa dhumeera: ergaa fi faayiliin moofaan {n} hin barreeffamne ({err}). Iddoo banii waan tokko osoo hin barreessin faayilii sanuma irra deebi’ii galchi.',
   'bk.impTitle': 'Herrega galchaa jira',
   'bk.impHint': 'Faayiliin kutaa kutaan dubbifama. Foddaa kana banaa dhiisi.',
-  'bk.hint': 'Faayiliin jecha darbii herrega keetiitiin qulfaa’ee kutaa kutaan barreeffama. Meeshaan kun hojii itti fufa. Foddaa kana banaa dhiisi.',
+  'bk.hint': 'Faayiliin jecha darbii herrega keetiitiin qulfaa’ee kutaa kutaan barreeffama. Meeshaan kun hojii itti fufa. Wanti booda dhufu faayilii keessa hin jiru. Foddaa kana banaa dhiisi.',
   'bk.scanning': 'Guddina safaraa jira…',
   'bk.scanned': 'Safaraa jira: galmee {n}, {size}',
   'bk.scanFail': 'Ergaa fi faayilii moofaa dubbisuun hin danda’amne. Baasuun dhiifameera: koppiin isaan hin qabne olkaa’amuu hin qabu.',

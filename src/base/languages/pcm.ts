@@ -149,7 +149,7 @@ export const pcm: Words = {
   'bk.impNoSpace': 'Space don finish for di device: {n} old messages and files no write ({err}). Free space, then import di same file again before you write anything.',
   'bk.impTitle': 'E dey bring di account',
   'bk.impHint': 'E dey read di file from disk piece by piece. Leave dis window open.',
-  'bk.hint': 'Your account password dey seal di file, and e dey write piece by piece. Dis device still dey work. Leave dis window open.',
+  'bk.hint': 'Your account password dey seal di file, and e dey write piece by piece. Dis device still dey work. Wetin come after no dey inside di file. Leave dis window open.',
   'bk.scanning': 'E dey measure size…',
   'bk.scanned': 'E dey measure: {n} records, {size}',
   'bk.scanFail': 'E no fit read di old messages and files. Di export don cancel: copy wey no get dem no good to save.',

@@ -150,7 +150,7 @@ export const pt: Words = {
   'bk.impNoSpace': 'O aparelho ficou sem espaço: {n} mensagens antigas e arquivos não foram gravados ({err}). Libere espaço e importe o mesmo arquivo de novo antes de escrever algo.',
   'bk.impTitle': 'Importando a conta',
   'bk.impHint': 'O arquivo é lido do disco parte por parte. Não feche esta janela.',
-  'bk.hint': 'O arquivo é selado com a senha da conta e gravado parte por parte. Este aparelho continua funcionando. Não feche esta janela.',
+  'bk.hint': 'O arquivo é selado com a senha da conta e gravado parte por parte. Este aparelho continua funcionando. O que chegar depois não estará no arquivo. Não feche esta janela.',
   'bk.scanning': 'Medindo o tamanho…',
   'bk.scanned': 'Medindo: {n} registros, {size}',
   'bk.scanFail': 'Não foi possível ler as mensagens antigas e os arquivos. Exportação cancelada: uma cópia sem eles não deve ser salva.',

@@ -149,7 +149,7 @@ export const sq: Words = {
   'bk.impNoSpace': 'Pajisjes i mbaroi hapësira: {n} mesazhe dhe skedarë më të vjetër nuk u shkruan ({err}). Liro hapësirë dhe importo sërish të njëjtin skedar para se të shkruash diçka.',
   'bk.impTitle': 'Po importohet llogaria',
   'bk.impHint': 'Skedari lexohet nga disku pjesë-pjesë. Mbaje hapur këtë dritare.',
-  'bk.hint': 'Skedari vuloset me fjalëkalimin e llogarisë dhe shkruhet pjesë-pjesë. Kjo pajisje vazhdon të punojë. Mbaje hapur këtë dritare.',
+  'bk.hint': 'Skedari vuloset me fjalëkalimin e llogarisë dhe shkruhet pjesë-pjesë. Kjo pajisje vazhdon të punojë. Ajo që vjen më pas nuk është në skedar. Mbaje hapur këtë dritare.',
   'bk.scanning': 'Po matet madhësia…',
   'bk.scanned': 'Po matet: {n} regjistrime, {size}',
   'bk.scanFail': 'Mesazhet dhe skedarët më të vjetër nuk u lexuan dot. Eksporti u anulua: një kopje pa ta nuk duhet ruajtur.',

@@ -150,7 +150,7 @@ export const sr: Words = {
   'bk.impNoSpace': 'Na uređaju je ponestalo mesta: nije upisano starijih poruka i fajlova: {n} ({err}). Oslobodite prostor i uvezite isti fajl još jednom pre nego što bilo šta napišete.',
   'bk.impTitle': 'Uvoz naloga',
   'bk.impHint': 'Fajl se čita sa diska deo po deo. Ne zatvarajte ovaj prozor.',
-  'bk.hint': 'Fajl se zatvara lozinkom naloga i upisuje deo po deo. Ovaj uređaj radi dalje. Ne zatvarajte ovaj prozor.',
+  'bk.hint': 'Fajl se zatvara lozinkom naloga i upisuje deo po deo. Ovaj uređaj radi dalje. Ono što stigne posle toga nije u fajlu. Ne zatvarajte ovaj prozor.',
   'bk.scanning': 'Merim veličinu…',
   'bk.scanned': 'Merim: zapisa {n}, {size}',
   'bk.scanFail': 'Starije poruke i fajlovi ne mogu da se pročitaju. Izvoz je otkazan: kopija bez njih ne sme da se sačuva.',

@@ -149,7 +149,7 @@ export const sw: Words = {
   'bk.impNoSpace': 'Kifaa kimeishiwa nafasi: ujumbe na faili za zamani {n} hazikuandikwa ({err}). Ongeza nafasi na ulete faili ileile tena kabla hujaandika chochote.',
   'bk.impTitle': 'Inaleta akaunti',
   'bk.impHint': 'Faili inasomwa kutoka diski kipande kwa kipande. Acha dirisha hili wazi.',
-  'bk.hint': 'Faili inafungwa kwa nenosiri la akaunti yako na kuandikwa kipande kwa kipande. Kifaa hiki kinaendelea kufanya kazi. Acha dirisha hili wazi.',
+  'bk.hint': 'Faili inafungwa kwa nenosiri la akaunti yako na kuandikwa kipande kwa kipande. Kifaa hiki kinaendelea kufanya kazi. Kitakachofika baadaye hakimo kwenye faili. Acha dirisha hili wazi.',
   'bk.scanning': 'Inapima ukubwa…',
   'bk.scanned': 'Inapima: rekodi {n}, {size}',
   'bk.scanFail': 'Ujumbe na faili za zamani hazikuweza kusomwa. Kuhamisha kumeghairiwa: nakala isiyo nazo haifai kuhifadhiwa.',

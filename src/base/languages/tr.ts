@@ -149,7 +149,7 @@ export const tr: Words = {
   'bk.impNoSpace': 'Cihazda yer kalmadı: {n} eski mesaj ve dosya yazılamadı ({err}). Bir şey yazmadan önce yer açın ve aynı dosyayı yeniden içe aktarın.',
   'bk.impTitle': 'Hesap alınıyor',
   'bk.impHint': 'Dosya diskten parça parça okunuyor. Bu pencereyi açık tutun.',
-  'bk.hint': 'Dosya hesap parolanızla mühürlenir ve parça parça yazılır. Bu cihaz çalışmayı sürdürür. Bu pencereyi açık tutun.',
+  'bk.hint': 'Dosya hesap parolanızla mühürlenir ve parça parça yazılır. Bu cihaz çalışmayı sürdürür. Sonradan gelenler dosyada yer almaz. Bu pencereyi açık tutun.',
   'bk.scanning': 'Boyut ölçülüyor…',
   'bk.scanned': 'Ölçülüyor: {n} kayıt, {size}',
   'bk.scanFail': 'Eski mesajlar ve dosyalar okunamadı. Dışa aktarma iptal edildi: onlarsız bir kopya kaydedilmemeli.',

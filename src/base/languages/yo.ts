@@ -149,7 +149,7 @@ export const yo: Words = {
   'bk.impNoSpace': 'Àyè ti tán lórí ẹ̀rọ: a kò kọ ìfiránṣẹ́ àti fáìlì àtijọ́ {n} ({err}). Pèsè àyè, kí o sì tún gbé fáìlì kan náà wọlé kí o tó kọ ohunkóhun.',
   'bk.impTitle': 'Ó ń gbé àkáǹtì wọlé',
   'bk.impHint': 'A ń ka fáìlì náà díẹ̀díẹ̀. Fi fèrèsé yìí sílẹ̀ ní ṣíṣí.',
-  'bk.hint': 'A ń fi ọ̀rọ̀ aṣínà àkáǹtì rẹ ti fáìlì náà, a sì ń kọ ọ́ díẹ̀díẹ̀. Ẹ̀rọ yìí yóò máa ṣiṣẹ́ lọ. Fi fèrèsé yìí sílẹ̀ ní ṣíṣí.',
+  'bk.hint': 'A ń fi ọ̀rọ̀ aṣínà àkáǹtì rẹ ti fáìlì náà, a sì ń kọ ọ́ díẹ̀díẹ̀. Ẹ̀rọ yìí yóò máa ṣiṣẹ́ lọ. Ohun tó bá dé lẹ́yìn náà kò sí nínú fáìlì náà. Fi fèrèsé yìí sílẹ̀ ní ṣíṣí.',
   'bk.scanning': 'Ó ń wọn ìtóbi…',
   'bk.scanned': 'Ó ń wọ̀n: àkọsílẹ̀ {n}, {size}',
   'bk.scanFail': 'A kò lè ka ìfiránṣẹ́ àti fáìlì àtijọ́. A ti fagilé e: kò yẹ kí a fi ẹ̀dà tí kò ní wọn pamọ́.',

@@ -147,8 +147,8 @@ export const backup: TextTable = {
     en: 'The file is read from disk piece by piece. Keep this window open.',
   },
   'bk.hint': {
-    ru: 'Файл запечатывается паролем аккаунта и пишется по частям. Это устройство продолжает работать. Не закрывайте это окно.',
-    en: 'The file is sealed with your account password and written piece by piece. This device goes on working. Keep this window open.',
+    ru: 'Файл запечатывается паролем аккаунта и пишется по частям. Это устройство продолжает работать, но что придёт на него потом, в файл не попадёт. Не закрывайте это окно.',
+    en: 'The file is sealed with your account password and written piece by piece. This device goes on working, but what comes to it afterwards is not in the file. Keep this window open.',
   },
   'bk.scanning': { ru: 'Измеряю размер…', en: 'Measuring size…' },
   'bk.scanned': { ru: 'Измеряю: записей {n}, {size}', en: 'Measuring: {n} records, {size}' },
