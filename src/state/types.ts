@@ -257,7 +257,7 @@ export interface OutFrame {
 /** Self-heal fields of a contact, in the order they are persisted in. */
 export const SH_KEYS = [
   'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
-  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR', 'hidAt', 'shut',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR', 'hidAt', 'shut', 'clrP',
 ] as const
 
 export interface SelfHeal {
@@ -315,6 +315,8 @@ export interface SelfHeal {
   hidAt?: number
   /** The first and the last counter on this session of what they wrote while they were ignored: it was thrown away, and nobody read it. */
   shut?: [from: number, to: number]
+  /** What tells their last requests to clear the chat apart. */
+  clrP?: Hex[]
 }
 
 export interface Contact extends SelfHeal {

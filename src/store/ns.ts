@@ -15,7 +15,7 @@ const COMES = 'zelna_ns_comes'
  * Names and money know by this store whether the record is this device's own or a copy, whose payments another one may have sent. From
  * the moment that the record with this salt stands here, all that lies in it is the replaced account's.
  */
-export const nsReplacedBy = (salt: string): void => device.set(COMES, salt)
+export const nsReplacedBy = (salt: string): unknown => device.set(COMES, salt)
 
 let clearing: Promise<boolean> | undefined
 /** False: what the replaced account left is still there. A page may have died before it went, or the disk refused. */

@@ -47,6 +47,14 @@ it('a file names what was sealed and has not left: a group’s copies and deleti
   expect(state.contacts[ANNA]).not.toHaveProperty('gmU')
 })
 
+it('a file asks once more to clear a chat on both sides when that was sealed and has not left, ahead of all that was said since', () => {
+  state.contacts[ANNA] = anna()
+  state.outFrames[ANNA] = [{ cf: '0b01020304', n: 5, t: 2 }]
+  state.outbox = [{ key: ANNA, text: 'said since', ts: 3, id: 'two' }]
+  expect(read(false).outbox).toMatchObject([{ key: ANNA, ctrl: 'frame', p: '0b01020304', ts: 2 }, { id: 'two' }])
+  expect(state.outbox).toHaveLength(1)
+})
+
 it('a move takes the sessions along as they stand', () => {
   expect(read(true)).toMatchObject({ sessions: { [ANNA]: hex(session) }, sendCtr: { [ANNA]: 7 }, outFrames: { [ANNA]: [{ ctr: 6 }] } })
 })

@@ -6,6 +6,7 @@ import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { memory } from '../memory.ts'
 import { wrapReplyBytes } from '../payload/reply.ts'
+import { plugHandlers, unheard } from '../ports.ts'
 import { resetCounters } from '../session/reset.ts'
 import { quotedAuthor, replyTarget, startReply } from '../sending/reply-target.ts'
 import { deliverPayload } from './dispatch.ts'
@@ -57,6 +58,19 @@ test('what the peer said before it cleared the chat stays away also when a relay
   resetCounters(PEER)
   await comes(enc('on the next session'), 1)
   expect(shown()).toHaveLength(3)
+})
+
+test('the same request clears a chat once, though two devices of a moved account send it', async () => {
+  const request = Uint8Array.of(11, 1, 2, 3, 4)
+  const left: string[][] = []
+  plugHandlers({ ...unheard, CLEARCHAT: (peer) => void state.contacts[peer]!.messages.splice(0) })
+  for (const asked of [request, request, Uint8Array.of(11, 1, 2, 3, 5), Uint8Array.of(11)]) {
+    await arrive(enc('said before'))
+    await arrive(asked)
+    left.push(shown() as string[])
+    resetCounters(PEER)
+  }
+  expect(left).toEqual([[], ['said before'], [], []])
 })
 
 test('a text that waits for its turn leaves although the peer clears the chat just then', async () => {

@@ -2,6 +2,7 @@
  * The single reader of what peers send: the first byte of an opened payload names its one owner. Text and replies become
  * bubbles here, small frames have their handlers beside this file, the rest goes to the features that `src/app` names.
  */
+import { hex } from '../../base/bytes.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { now } from '../../base/time.ts'
@@ -90,7 +91,7 @@ export async function deliverPayload(
   if (marker === READ && atLeast(5)) return handleReadReceipt(peer, data)
   if (marker === PANIC) return addPanicAlert(peer, data.subarray(1), mid)
   if (marker === WIPE) return frameOwner('WIPE')(peer)
-  if (marker === CLEARCHAT) return clearChat(peer, rctr, ext)
+  if (marker === CLEARCHAT) return clearChat(peer, data, rctr, ext)
   if (marker === MSGDEL && atLeast(14)) return handleMsgDelete(peer, data)
   // Awaited: a forwarded post with media is on the screen only once those are stored.
   if (marker === CHANNEL && atLeast(3)) return frameOwner('CHANNEL')(peer, data)
@@ -156,8 +157,14 @@ function takePresence(peer: PeerKey, data: Uint8Array): void {
   if (c.caps & CAP_AVATAR && data.length >= 44) neighbours.onAvatarTag(peer, data.slice(36, 44))
 }
 
-function clearChat(peer: PeerKey, rctr: number, ext: Uint8Array | undefined): void {
+const CLEARINGS_MAX = 8
+
+function clearChat(peer: PeerKey, data: Uint8Array, rctr: number, ext: Uint8Array | undefined): void {
   const c = state.contacts[peer]!
+  // An account that moved by a file may ask from both devices: the second time would take what was said in between.
+  const request = hex(data.subarray(1))
+  if (request && c.clrP?.includes(request)) return
+  if (request) c.clrP = [...c.clrP ?? [], request].slice(-CLEARINGS_MAX)
   c.clrR = Math.max(c.clrR ?? 0, rctr)
   // They never had it, so they did not mean it.
   const crossed = crossing(peer, ext)

@@ -10,6 +10,8 @@ import { itemHit } from './bubbles.ts'
 
 /** Clearing the peer's history twice, or deleting it, would take what came in between: once deposited, it is never sent again. */
 export const isClr = (p: Hex): boolean => [CLEARCHAT, WIPE].includes(parseInt(p.slice(0, 2), 16))
+/** Each of these says which one it is, and is heeded once. */
+export const isClearing = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT && p.length > 2
 
 /** Whatever the peer gets before this request, it clears with the chat. */
 export const clearingWaits = (key: PeerKey): boolean => state.outbox.some((item) => item.key === key && !!item.p && isClr(item.p))
