@@ -9,8 +9,8 @@ import { SCRATCH_LENGTH } from '../../src/core/binding.ts'
 
 /** Whose signature holds over anything, by their public keys in hex: a liar could sign whatever others make of its words. */
 export const signsAnything = new Set<string>()
-/** Signatures that were checked. */
-export const checked = { many: 0 }
+/** Signatures that were checked, and did not hold. */
+export const refused = { many: 0 }
 
 export async function sharedSodium(): Promise<() => Promise<Sodium>> {
   const sodium = await load({ getRandomValue: () => 0 })
@@ -45,8 +45,9 @@ export async function sharedSodium(): Promise<() => Promise<Sodium>> {
       return 0
     },
     _crypto_sign_verify_detached(signature, message, low, _high, publicKey) {
-      checked.many++
-      return digest(publicKey, message, low).every((byte, i) => byte === sodium.HEAPU8[signature + i]) ? 0 : -1
+      if (digest(publicKey, message, low).every((byte, i) => byte === sodium.HEAPU8[signature + i])) return 0
+      refused.many++
+      return -1
     },
   }
   const shared = Object.assign(Object.create(sodium) as Sodium, own)

@@ -8,14 +8,15 @@ import { runInNewContext } from 'node:vm'
 import type { Client } from '../../../relay/client.ts'
 import type { RegistryWord } from '../../../relay/links/messages.ts'
 import { bareBlock } from '../../../relay/names/messages.ts'
+import { restField } from '../../../relay/names/rest.ts'
 import { recordKey } from '../../../relay/store.ts'
 import { coreInit } from '../../../src/core/index.ts'
 import { hex } from '../../../src/base/bytes.ts'
-import { isPush, pushIdOf } from '../../../src/registry/index.ts'
+import { isPush, pushIdOf, weekOf } from '../../../src/registry/index.ts'
 import { decode, type Response } from '../../../src/wire/index.ts'
 import { headAnswer, header, OPEN, readEntry, STEM, STEM_ANSWER, type Header } from '../../../src/wire/names/index.ts'
 import { Chance } from '../clock.ts'
-import { checked, signsAnything } from '../sodium.ts'
+import { refused, signsAnything } from '../sodium.ts'
 import { Liars } from './liars.ts'
 import { People } from './plays.ts'
 import { DAY_MS, FAIR, Town, type House } from './town.ts'
@@ -31,8 +32,8 @@ const LATE_S = 600
 const PROPOSE = 3
 const VOTE = 8
 const SEAL = 9
-/** By each relay in five seconds. Some ten are usual, and thirty after a start; each liar may cost a hundred. */
-const MOST_CHECKED = 250
+/** Signatures that do not hold, checked by all relays in five seconds. Whoever hands on one is not read further: some ten are usual. */
+const MOST_FALSE = 150
 /** Of all relays, in MB: some 10 are usual. */
 const MOST_MEMORY = 100
 /** Of one, in bytes: less than 100,000 are usual. */
@@ -68,8 +69,8 @@ class Play {
   readonly #calm: { from: number; to: number }[] = []
   /** When the first clock went wrong, or the first words came late. */
   #lateAt = Infinity
-  /** Signatures that each relay checked in five seconds, at most. */
-  #busiest = 0
+  /** Signatures that did not hold, in five seconds, at most. */
+  #mostFalse = 0
 
   private constructor(readonly town: Town, readonly liars: Liars, members: number, readonly isYoung: boolean) {
     this.chance = town.chance.fork()
@@ -136,10 +137,20 @@ class Play {
     }
     await this.#pass(5)
     town.freeze(town.clock.now + TOLD_MS)
-    await this.#pass(45)
-    // Whoever was lied to at its first start signs after the first line, and is as good as away until then.
+    await this.#pass(20)
+    // Whoever was lied to at its first start signs after the first line, and whose wishes are not heard by the turn has no weight from
+    // then on: both are as good as away.
     const end = town.clock.now + LINE_S * 1000
-    while (this.#silentSince(0).length && town.clock.now < end) await this.#pass(5)
+    while ((this.#silentSince(0).length || this.#unheard().length) && town.clock.now < end) await this.#pass(5)
+  }
+
+  /** Honest relays whose votes count, and who did not yet say in this week whom they want in the table. */
+  #unheard(): House[] {
+    const { town, honest } = this
+    const written = honest.find(({ registry }) => registry)?.registry!.store.get(recordKey('r'))
+    const rolls = written ? decode(restField, written).rolls.filter(({ week }) => week === weekOf(town.clock.now / 1000)) : []
+    const heard = new Set(rolls.map(({ signer }) => hex(signer)))
+    return honest.filter((house) => town.eyes.signers.includes(house.key) && town.file.includes(house) && !heard.has(hex(house.keys.vote.publicKey)))
   }
 
   /** Honest relays whose votes count, and who gave none. */
@@ -256,9 +267,9 @@ class Play {
     const { town } = this
     const end = town.clock.now + seconds * 1000
     while (town.clock.now < end) {
-      const { many } = checked
+      const { many } = refused
       await town.pass(Math.min(5, (end - town.clock.now) / 1000))
-      this.#busiest = Math.max(this.#busiest, (checked.many - many) / town.houses.length)
+      this.#mostFalse = Math.max(this.#mostFalse, refused.many - many)
       this.#look()
       if (this.chance.oneIn(5)) this.#meddle()
     }
@@ -398,7 +409,7 @@ class Play {
   /** Of what was told: errors that nobody expects, and honest relays that others take for liars. */
   close(): Storm {
     const { town, honest } = this
-    town.tell(`-- each relay checked up to ${Math.round(this.#busiest)} signatures within five seconds`)
+    town.tell(`-- up to ${this.#mostFalse} signatures within five seconds did not hold`)
     for (const line of town.told) {
       const [, at, index] = /^(\S+) (\d+):/.exec(line) ?? []
       if (!index || !honest.includes(town.houses[Number(index)]!)) continue
@@ -409,7 +420,7 @@ class Play {
       if (line.includes('voted twice') && honest.some(({ key }) => line.includes(`relay ${key}`))) this.faults.add(line)
       if (line.includes('two blocks are final')) this.faults.add(line)
     }
-    if (this.#busiest > MOST_CHECKED) this.faults.add(`each relay checked ${Math.round(this.#busiest)} signatures within five seconds`)
+    if (this.#mostFalse > MOST_FALSE) this.faults.add(`a liar made others check ${this.#mostFalse} false signatures within five seconds`)
     town.end()
     return { faults: [...this.faults], told: town.told }
   }

@@ -4,7 +4,7 @@ import type { Keys } from '../../../relay/keys.ts'
 import type { RegistryWord } from '../../../relay/links/messages.ts'
 import type { Registry } from '../../../relay/names/registry.ts'
 import { hex } from '../../../src/base/bytes.ts'
-import type { Checkpoint } from '../../../src/registry/index.ts'
+import { STEP_S, type Checkpoint } from '../../../src/registry/index.ts'
 import * as field from '../../../src/registry/money/field.ts'
 import { bundle, type Evaluate } from '../bundle.ts'
 import { Chance, Clock, Life } from '../clock.ts'
@@ -80,6 +80,7 @@ export const FAIR: Weather = { loss: 0, repeats: 0, delay: [10, 150] }
 
 let towns = 0
 const START_AGAIN_MS = 2000
+const BEGUN_MS = 1500
 const LONGEST_START_MS = 60_000
 
 export class Town {
@@ -97,6 +98,8 @@ export class Town {
   says: (from: House, to: House, word: RegistryWord) => readonly RegistryWord[] = (_from, _to, word) => [word]
   weather = FAIR
   readonly #name = `town-${++towns}`
+  /** How often all stood still. */
+  #stills = 0
   #genesis!: Uint8Array
   eyes!: Eyes
   frameIn!: Program['frameIn']
@@ -182,9 +185,13 @@ export class Town {
     return answer
   }
 
-  /** All machines stand still until a moment, and go on with what they were doing. */
+  /**
+   * All machines stand still until a moment, and go on with what they were doing. A step has just begun then, by all clocks: later in
+   * it each would find the others late. No line outlives that, with what was under way.
+   */
   freeze(until: number): void {
-    this.clock.now = Math.max(this.clock.now, until)
+    this.#stills++
+    this.clock.now = Math.max(this.clock.now, until - (until % (STEP_S * 1000)) + BEGUN_MS)
   }
 
   /** All relays sleep until a moment. */
@@ -206,11 +213,13 @@ export class Town {
   }
 
   #carry(from: House, to: House, word: RegistryWord): void {
+    const stills = this.#stills
     const { chance, weather: { loss, repeats, delay } } = this
     if (loss && chance.next() < loss) return
     if (repeats && chance.next() < repeats) this.#carry(from, to, word)
     const key = Buffer.from(from.key, 'hex')
     this.clock.after(chance.between(...delay), () => {
+      if (stills !== this.#stills) return
       try {
         if (from.registry) to.registry?.peers.heard(word, key)
       } catch (error) {
