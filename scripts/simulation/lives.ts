@@ -131,6 +131,10 @@ class Lives {
     await this.world.pass(this.chance.pick([10 * MINUTE, 5 * HOUR, DAY, 3 * DAY, 9 * DAY, 25 * DAY]))
   }
 
+  get #isAboutChannel(): boolean {
+    return !!this.plan.visits && this.plan.hasChannel && !this.plan.hasGroup
+  }
+
   isAway(person: Person): boolean {
     const until = this.#until.get(person)
     if (until !== undefined && until <= this.world.clock.now) this.#until.delete(person)
@@ -146,7 +150,8 @@ class Lives {
     const minutes = chance.pick(this.plan.visits ? [0.1, 0.3, 1] : [0.5, 1, 2])
     if (chance.oneIn(3)) this.#found()
     for (let left = texts; left > 0; left--) {
-      const person = chance.pick(here)
+      const owner = this.#isAboutChannel && chance.oneIn(2) ? here.find((one) => one === this.judge.channel!.owner) : undefined
+      const person = owner ?? chance.pick(here)
       if (person) await this.#deed(person)
       await world.pass(minutes * MINUTE / texts)
     }
@@ -208,7 +213,7 @@ class Lives {
       if (!judge.isMember(person)) return
       if (client.state.groups[judge.group]!.myRole === 'creator' && chance.oneIn(4)) client.groups.rename(judge.group, `Chess ${chance.whole(1000)}`)
       else client.groups.say(judge.group, judge.toGroup(person))
-    } else if (judge.channel?.owner === person && dice < 110) {
+    } else if (judge.channel?.owner === person && (dice < 110 || this.#isAboutChannel)) {
       // Not every relay gets each of them.
       for (let posts = chance.oneIn(3) ? 1 + chance.whole(12) : 1; posts > 0; posts--) {
         const line = chance.pick(person.lines)
@@ -265,8 +270,8 @@ class Lives {
       await relay.close()
     }
     const person = chance.pick(people)
-    const line = chance.pick(person.lines)
-    line.set(chance.pick(['up', 'up', 'up', 'down', 'silent']))
+    // Whoever reads a channel is heard by nobody: what they miss must be there with whichever relays they reach another time.
+    for (const one of this.#isAboutChannel ? people : [person]) chance.pick(one.lines).set(chance.pick(['up', 'up', 'up', 'down', 'silent']))
     if (this.plan.visits && this.plan.hasGroup && chance.oneIn(8)) await this.#copy(people[0]!)
     else if (chance.oneIn(this.plan.days > 20 ? 30 : 10)) await this.#copy(person)
   }
