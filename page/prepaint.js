@@ -56,7 +56,7 @@
   // The words of the person's language come beside the code, not after it.
   try {
     var files = document.querySelector('script[type="importmap"]').textContent
-    var wordsOf = function (code) { return files.match('"(/assets/words-' + code + '-[^"]+)"') }
+    var wordsOf = function (code) { return files.match('"(/assets/words-' + code + '-first-[^"]+)"') }
     var chosen = null
     try { chosen = localStorage.getItem('zelna_lang') } catch (_blocked) { /* the system's */ }
     var found = (chosen && wordsOf(chosen)) || wordsOf(navigator.language.split('-')[0].toLowerCase()) || wordsOf('ru')

@@ -57,8 +57,9 @@ export function languageFiles(): Plugin {
       for (const [language] of LANGS) {
         const words = Object.entries(wholeLanguage(language))
         const emit = (name: string, part: typeof words): unknown => this.emitFile({ type: 'asset', name, source: JSON.stringify(Object.fromEntries(part)) })
-        emit(`words-${language}.json`, words.filter(([key]) => first.has(key)))
-        emit(`words-${language}_more.json`, words.filter(([key]) => !first.has(key)))
+        // Fetched by the worker of the release before, which keeps all that begins with "words-uk-": other names it leaves behind.
+        emit(`words-${language}-first.json`, words.filter(([key]) => first.has(key)))
+        emit(`words-${language}-more.json`, words.filter(([key]) => !first.has(key)))
       }
     },
   }

@@ -28,7 +28,7 @@ export function sourcePage(flags?: Flags, names?: KnownNames): Plugin {
       server.middlewares.use(async (request, response, next) => {
         const path = request.url?.split('?')[0]
         if (names && path === NAMES) return response.end(namesFile(names))
-        const [, language] = /^\/assets\/words-(\w+)\.json$/.exec(path ?? '') ?? []
+        const [, language] = /^\/assets\/words-([a-z]+)-\w+\.json$/.exec(path ?? '') ?? []
         if (language) {
           // As the file is now, not as it was when the server started.
           const { languages } = await server.ssrLoadModule('/src/base/languages/index.ts') as { languages: Record<string, Words> }

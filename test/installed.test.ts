@@ -34,7 +34,7 @@ const kept = (page: Page, path = '/') => page.evaluate(async (wanted) => {
 
 test('without its server the client opens with its chats, in the language that was chosen last, and stays with that', async () => {
   const languages = (page: Page) => page.evaluate(async () =>
-    (await (await caches.open('zelna-shell-v1')).keys()).flatMap(({ url }) => /words-(\w+)-/.exec(url)?.[1] ?? []).sort())
+    (await (await caches.open('zelna-shell-v1')).keys()).flatMap(({ url }) => /words-(\w+-\w+)-/.exec(url)?.[1] ?? []).sort())
   const choose = async (page: Page, code: string) => {
     await page.locator('#btnSettings').dispatchEvent('click')
     await page.locator(`#langPick input[value="${code}"]`).dispatchEvent('click')
@@ -42,7 +42,7 @@ test('without its server the client opens with its chats, in the language that w
   await kept(anna.page)
   await choose(anna.page, 'de')
   await anna.page.locator('html[lang="de"]').waitFor()
-  await expect.poll(() => languages(anna.page)).toEqual(['de', 'de_more'])
+  await expect.poll(() => languages(anna.page)).toEqual(['de-first', 'de-more'])
   await anna.close()
   await world.site.stop()
   const page = await anna.open()
@@ -54,7 +54,7 @@ test('without its server the client opens with its chats, in the language that w
   await world.site.restart()
   await choose(page, 'ru')
   await page.locator('html[lang="ru"]').waitFor()
-  await expect.poll(() => languages(page)).toEqual(['ru', 'ru_more'])
+  await expect.poll(() => languages(page)).toEqual(['ru-first', 'ru-more'])
   anna.troubles.length = 0
 })
 

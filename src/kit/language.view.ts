@@ -76,12 +76,12 @@ export async function moreWords(): Promise<void> {
     throw error
   })
 }
-const fetchMore = async (code: string): Promise<Words> => JSON.parse(await sriText(sriNamed(`words-${code}_more`))) as Words
+const fetchMore = async (code: string): Promise<Words> => JSON.parse(await sriText(sriNamed(`words-${code}-more`))) as Words
 
 /** `whole`: also those of rooms that come late. */
 export async function fetchWords(code: string, whole = false): Promise<Words | undefined> {
   try {
-    const [words, others] = await Promise.all([sriText(sriNamed(`words-${code}`)), whole ? fetchMore(code) : {}])
+    const [words, others] = await Promise.all([sriText(sriNamed(`words-${code}-first`)), whole ? fetchMore(code) : {}])
     return { ...JSON.parse(words) as Words, ...others }
   } catch (error) {
     console.warn('Zelna: a language did not load:', messageOf(error))

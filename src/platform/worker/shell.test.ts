@@ -49,7 +49,7 @@ test('a store that the browser cannot open any more takes nobody the client, as 
 
 test('a new release brings all words of the language that was kept, also those that the last one had elsewhere', async () => {
   kept.set('/assets/words-uk-1.json', new Response('{}'))
-  const files = ['new.js', 'words-uk-2.json', 'words-uk_more-2.json', 'words-de-2.json']
+  const files = ['new.js', 'words-uk-first-2.json', 'words-uk-more-2.json', 'words-de-first-2.json']
   const release = `{"integrity":{${files.map((name) => `"/assets/${name}":"sha384-${name}"`).join()}}}`
   vi.stubGlobal('fetch', async (path: string) => new Response(path === '/' ? release : 'new'))
   const lasting: Promise<unknown>[] = []

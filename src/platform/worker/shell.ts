@@ -21,16 +21,13 @@ function filesOf(page: string): Map<string, string> {
  * What only some need, by the name that the build gives it, such as "words-uk". It is kept where it was asked for, and comes with
  * each release from then on.
  */
-const extraOf = (path: string): string | undefined => /^\/assets\/(words-\w+|prover)-/.exec(path)?.[1]
-
-/** Those of the first screens, and those of rooms that come late. */
-const wordsOf = (code: string): string[] => [`words-${code}`, `words-${code}_more`]
+const extraOf = (path: string): string | undefined => /^\/assets\/(words-[a-z]+|prover)/.exec(path)?.[1]
 
 async function extrasHere(shell: Cache): Promise<Set<string>> {
   const kept = (await shell.keys()).flatMap(({ url }) => extraOf(new URL(url).pathname) ?? [])
-  const spoken = kept.flatMap((name) => /^words-([a-z]+)/.exec(name)?.[1] ?? [])
-  // Before the page has said which language it speaks, that is the browser's. A release may part its words in another way than the last.
-  return new Set([...kept, ...(spoken.length ? spoken : [navigator.language.split('-')[0]!.toLowerCase(), 'ru']).flatMap(wordsOf)])
+  const speaks = kept.some((name) => name.startsWith('words-'))
+  // Before the page has said which language it speaks, that is the browser's.
+  return new Set([...kept, ...(speaks ? [] : [`words-${navigator.language.split('-')[0]!.toLowerCase()}`, 'words-ru'])])
 }
 
 /** For the copy that opens without a network: under the digest that this very copy names. */
@@ -38,18 +35,18 @@ async function keepExtra(name: string): Promise<Cache | undefined> {
   if (!(await caches.has(SHELL_CACHE))) return undefined
   const shell = await caches.open(SHELL_CACHE)
   const files = filesOf((await shell.match('/').then((page) => page?.text())) ?? '')
-  const found = [...files].find(([path]) => extraOf(path) === name)
-  if (!found) return undefined
-  await keepFile(shell, ...found)
+  const found = [...files].filter(([path]) => extraOf(path) === name)
+  if (!found.length) return undefined
+  await Promise.all(found.map((file) => keepFile(shell, ...file)))
   return shell
 }
 
 /** For the page, at each start and after a switch. One language is enough. */
 export async function keepLanguage(code: string): Promise<void> {
-  const [shell] = await Promise.all(wordsOf(code).map(keepExtra))
+  const shell = await keepExtra(`words-${code}`)
   for (const { url } of (await shell?.keys()) ?? []) {
     const name = extraOf(new URL(url).pathname)
-    if (name?.startsWith('words-') && !wordsOf(code).includes(name)) await shell!.delete(url)
+    if (name?.startsWith('words-') && name !== `words-${code}`) await shell!.delete(url)
   }
 }
 
