@@ -1,7 +1,17 @@
 import { expect, test, vi } from 'vitest'
-import { lateRoom, warmRooms } from './late.ts'
+import { lateRoom, rareRoom, warmRooms } from './late.ts'
 import { plugScreens } from './screens.ts'
 import { t } from './text.ts'
+
+test('a press that a hanging line never answers says so too', async () => {
+  vi.useFakeTimers()
+  const toast = vi.fn()
+  plugScreens({ toast, uiAlert: async () => {}, uiConfirm: async () => false, uiPrompt: async () => undefined, markDirty() {} })
+  const pressed = rareRoom(() => new Promise<object>(() => {})).enter(() => 'in')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([await pressed, toast.mock.calls]).toEqual([undefined, [[t('common.notLoaded')]]])
+  vi.useRealTimers()
+})
 
 test('a press that finds no network says so, the next one enters, and from then on a press is answered within itself', async () => {
   const toast = vi.fn()

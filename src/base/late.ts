@@ -5,6 +5,7 @@
 import { messageOf } from './errors.ts'
 import { toast } from './screens.ts'
 import { t } from './text.ts'
+import { withTimeout } from './time.ts'
 import { sriImport } from './verified.ts'
 
 export interface LateRoom<Room> {
@@ -47,7 +48,7 @@ export function rareRoom<Room extends object>(from: () => Promise<Room>, files?:
     async enter(step, trouble = 'common.notLoaded') {
       if (!room) {
         try {
-          await load()
+          await withTimeout(load(), PRESS_MS)
         } catch {
           toast(t(trouble))
           return undefined
@@ -59,6 +60,8 @@ export function rareRoom<Room extends object>(from: () => Promise<Room>, files?:
 }
 
 const REST_MS = 100
+/** A line that hangs is no answer. What comes later is there for the next press. */
+const PRESS_MS = 20_000
 
 /** One after the other, so that no press waits behind all of them. */
 export async function warmRooms(): Promise<void> {

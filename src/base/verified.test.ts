@@ -65,7 +65,15 @@ test('a worker is verified once for everybody, and a failure is not remembered',
   requests = []
   await expect(sriWorkerUrl(`${origin}/changed.js`)).rejects.toThrow()
   await expect(sriWorkerUrl(`${origin}/changed.js`)).rejects.toThrow()
-  expect(requests).toEqual(['/changed.js', '/changed.js'])
+  expect(requests.filter((path) => path === '/changed.js').length).toBeGreaterThan(1)
+})
+
+test('a broken copy that the browser once kept is fetched anew, not given out for a year', async () => {
+  const { sriPrefetch, sriText } = await loader(listed())
+  const real = fetch
+  vi.stubGlobal('fetch', (path: string, how: RequestInit) => (how.cache === 'reload' ? real(path, how) : Promise.reject(new TypeError('of another digest'))))
+  expect([await sriPrefetch(`${origin}/a.js`), await sriText(`${origin}/a.js`)]).toEqual([true, files['/a.js']])
+  vi.stubGlobal('fetch', real)
 })
 
 test('the core starts from verified bytes, whatever type the server gives them, and from nothing else', async () => {

@@ -65,12 +65,16 @@ export function sriNamed(name: string): string {
   return [...table.keys()].find((path) => path.startsWith(start)) ?? `/assets/${name}.json`
 }
 
+/** What a browser once kept of a broken copy on the server, it would give out for a year: then the server is asked. */
+const fetchSound = (path: string, integrity: string | undefined): Promise<Response> =>
+  integrity ? fetch(path, { integrity }).catch(() => fetch(path, { integrity, cache: 'reload' })) : fetch(path)
+
 /** Fetches a file under its digest, so that a later load of the same immutable name finds the same bytes. */
 export async function sriPrefetch(path: string): Promise<boolean> {
   const integrity = dynSri(path)
   if (!integrity) return !sriEnforced()
   try {
-    return (await fetch(path, { integrity })).ok
+    return (await fetchSound(path, integrity)).ok
   } catch {
     return false
   }
@@ -103,7 +107,7 @@ export async function sriScript(path: string): Promise<boolean> {
 export async function sriText(path: string): Promise<string> {
   const integrity = dynSri(path)
   if (!integrity && sriEnforced()) throw new Error(`SRI: no integrity for ${path}`)
-  const response = await fetch(path, integrity ? { integrity } : {})
+  const response = await fetchSound(path, integrity)
   if (!response.ok) throw new Error(`HTTP ${response.status} ${path}`)
   return response.text()
 }
@@ -131,12 +135,11 @@ export async function sriCode(path: string): Promise<WebAssembly.Module> {
   const integrity = dynSri(path)
   if (!integrity && sriEnforced()) throw new Error(`SRI: no integrity for ${path}`)
   // The digest goes with every fetch: engines bind no preload of this kind to one.
-  const get = () => fetch(path, integrity ? { integrity } : {})
   try {
-    return await WebAssembly.compileStreaming(get())
+    return await WebAssembly.compileStreaming(fetchSound(path, integrity))
   } catch {
     // A server that names another type cannot be compiled from as it answers; the bytes are held to the same digest.
-    const response = await get()
+    const response = await fetchSound(path, integrity)
     if (!response.ok) throw new Error(`HTTP ${response.status} ${path}`)
     return WebAssembly.compile(await response.arrayBuffer())
   }

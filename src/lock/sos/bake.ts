@@ -5,7 +5,7 @@
 import { enc, gConcat, hex, NOTHING, unhex } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { t } from '../../base/text.ts'
-import { DAY_MS, now, since } from '../../base/time.ts'
+import { DAY_MS, now, since, withTimeout } from '../../base/time.ts'
 import { readCard, type Card } from '../../contacts/index.ts'
 import { send_initiate_queue_ext } from '../../core/index.ts'
 import { extInit, fetchBundleFreshest, newMid, PANIC, wirePlain } from '../../messaging/index.ts'
@@ -93,7 +93,10 @@ async function askedAbout(request: Uint8Array, made: string): Promise<Pick<Sos, 
   return gone === undefined ? known : { askedAt: now(), gone }
 }
 
-const standIns = (): Promise<string> => borrowing.load().then((room) => room.standIns()).catch(() => '')
+/** Their code comes late. Where it does not, nobody waits for it, and those that were named before stay. */
+const standIns = (): Promise<string> =>
+  withTimeout(borrowing.load().then((room) => room.standIns()), STAND_INS_MS).catch(() => loadSos({ soft: true })?.lent ?? '')
+const STAND_INS_MS = 5000
 
 function recipient(address: string): { card: Card; addr: string } | { err: string } {
   const link = linkParse(address)

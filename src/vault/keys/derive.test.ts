@@ -72,6 +72,23 @@ describe('keys from what a person types', () => {
     expect(await late).toEqual(['argon timeout', true])
   })
 
+  it('wait for no file that hangs on its way: whoever stands at the lock, with whichever password, is answered by the page itself', async () => {
+    vi.useFakeTimers()
+    const here = hex(argon2_derive('слово', salt))
+    let arrive = (_thread: Worker): void => {}
+    plugWorker({ start: () => new Promise((there) => { arrive = there }), prepare() {}, core: () => null })
+    const first = deriveKey('слово', salt)
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(hex(await first)).toBe(here)
+    // The next one does not wait a second time.
+    expect(hex(await deriveKey('слово', salt))).toBe(here)
+    arrive(new Thread() as unknown as Worker)
+    await vi.advanceTimersByTimeAsync(0)
+    void deriveKey('слово', salt)
+    await vi.advanceTimersByTimeAsync(0)
+    expect(Thread.made[0]!.asked).toHaveLength(1)
+  })
+
   it('of an export file are not tried again on this thread once another has failed', async () => {
     withThreads()
     const failed = deriveBackupKey('pw', salt, { m: 65536 })

@@ -5,10 +5,15 @@
 import { wipeBytes } from '../../base/bytes.ts'
 import { messageOf } from '../../base/errors.ts'
 import { Teller, type Piece } from '../../base/pieces.ts'
+import { withTimeout } from '../../base/time.ts'
 import type { DerivationAnswer, DerivationRequest } from '../../core/index.ts'
 
 const DERIVED_MS = 30_000
 const SEALED_MS = 8000
+/** Nobody stands in front of a lock for a file that hangs on its way: their page computes the same. */
+const START_MS = 3000
+/** Longer where that costs the page hundreds of megabytes. */
+const START_LARGE_MS = 15_000
 
 type WithoutFrame<R> = R extends unknown ? Omit<R, 'id' | 'mod'> : never
 export type Derivation = WithoutFrame<DerivationRequest>
@@ -91,7 +96,7 @@ class Thread<A extends Answer> {
 
   #start(): Promise<Worker> {
     if (this.#worker) return this.#worker
-    const starting = source.start().then((thread) => {
+    const arriving = source.start().then((thread) => {
       thread.onmessage = ({ data }: MessageEvent<DerivationAnswer>) => {
         const request = this.#requests.get(data.id)
         if (!request) return
@@ -104,10 +109,13 @@ class Thread<A extends Answer> {
       else thread.terminate()
       return thread
     })
-    this.#worker = starting
-    starting.catch(() => {
-      if (this.#worker === starting) this.#worker = undefined
-    })
+    // Once that is over, it says no at once to everybody, until the thread is there after all.
+    const starting = this.#worker = withTimeout(arriving, START_MS, 'thread')
+    starting.catch(() => {})
+    const settle = (worker?: Promise<Worker>) => () => {
+      if (this.#worker === starting) this.#worker = worker
+    }
+    arriving.then(settle(arriving), settle())
     return starting
   }
 
@@ -163,7 +171,7 @@ export function bkTag(failure: unknown, stage: NonNullable<StagedError['bkStage'
 /** One derivation on a thread of its own: one that already holds memory could not get so much more. */
 export async function _argonOnce(derivation: Derivation, ms: number): Promise<Uint8Array> {
   if (shared.idle) shared.end()
-  const thread = await source.start().catch((reason: unknown) => {
+  const thread = await withTimeout(source.start(), START_LARGE_MS, 'thread').catch((reason: unknown) => {
     const message = messageOf(reason)
     throw Object.assign(new Error('argon worker: ' + message), { noWorker: true })
   })
