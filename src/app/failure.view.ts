@@ -2,9 +2,13 @@
 import { t } from '../base/text.ts'
 import { el, make } from '../kit/index.view.ts'
 
+const TITLE = 'boot.failTitle'
+
 /** At most one such screen stands, the watchdog's included; a later message replaces the text of its message line. */
 export function showBootError(error?: unknown, message?: string): void {
   if (error) console.error('Zelna: boot failed', (error as Error).message || error)
+  // Before any words came nothing could be said here: the page's own watch does.
+  if (t(TITLE) === TITLE) return
   try {
     hideLoadingCover()
     const standing = el('bootErr')
@@ -18,7 +22,7 @@ export function showBootError(error?: unknown, message?: string): void {
     const reload = make('button', 'btn primary', t('boot.reload'))
     reload.type = 'button'
     reload.addEventListener('click', () => location.reload())
-    screen.append(make('h1', '', t('boot.failTitle')), make('p', '', message || t('boot.failBody')), reload)
+    screen.append(make('h1', '', t(TITLE)), make('p', '', message || t('boot.failBody')), reload)
     ;(document.body || document.documentElement).append(screen)
   } catch {
     // Nothing is left to show it with; the console has the reason.
