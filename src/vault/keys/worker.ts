@@ -171,7 +171,9 @@ export function bkTag(failure: unknown, stage: NonNullable<StagedError['bkStage'
 /** One derivation on a thread of its own: one that already holds memory could not get so much more. */
 export async function _argonOnce(derivation: Derivation, ms: number): Promise<Uint8Array> {
   if (shared.idle) shared.end()
-  const thread = await withTimeout(source.start(), START_LARGE_MS, 'thread').catch((reason: unknown) => {
+  const starting = source.start()
+  const thread = await withTimeout(starting, START_LARGE_MS, 'thread').catch((reason: unknown) => {
+    starting.then((late) => late.terminate(), () => {})
     const message = messageOf(reason)
     throw Object.assign(new Error('argon worker: ' + message), { noWorker: true })
   })
