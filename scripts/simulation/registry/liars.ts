@@ -67,18 +67,18 @@ export class Liars {
 
   readonly #honest: Manner = ({ body }) => [body]
   readonly #changed: Manner = ({ body }, _to, chance) => [this.#twist(body, chance)]
+  /** So that it counts for the others. */
+  readonly #changedForFew: Manner = ({ body }, { index }, chance) => [(index + this.#seed) % 4 ? body : this.#twist(body, chance)]
   /** Beside its own word, what others said of something else. */
   readonly #repeats: Manner = ({ body, kind }, _to, chance) => {
     const said = [...this.#said].flatMap(([name, bodies]) => (name.startsWith('Names') ? [bodies] : []))
     return kind === 'Names' && said.length ? [body, ...[1, 2, 3].map(() => this.#chance.pick(chance.pick(said)))] : [body]
   }
   readonly #manners: readonly Manner[] = [
-    this.#honest, this.#honest, this.#honest, this.#changed, this.#changed, this.#changed,
+    this.#honest, this.#honest, this.#changed, this.#changed, this.#changed,
     // Now and then, so that others go on with what it says.
     ({ body }, _to, chance) => [this.#chance.oneIn(4) ? this.#twist(body, chance) : body],
-    // To a few, so that it counts for the others.
-    ({ body }, { index }, chance) => [(index + this.#seed) % 4 ? body : this.#twist(body, chance)],
-    ({ body }, { index }, chance) => [(index + this.#seed) % 4 ? body : this.#twist(body, chance)],
+    this.#changedForFew, this.#changedForFew, this.#changedForFew,
     ({ body }, _to, chance) => [body, this.#twist(body, chance)],
     ({ body }, { index }) => ((index + this.#seed) % 3 ? [body] : []),
     ({ body }, { index }) => ((index + this.#seed) % 3 ? [] : [body]),

@@ -33,7 +33,7 @@ const PROPOSE = 3
 const VOTE = 8
 const SEAL = 9
 /** Signatures that do not hold, checked by all relays in five seconds. Whoever hands on one is not read further: some ten are usual. */
-const MOST_FALSE = 150
+const MOST_FALSE = 100
 /** Of all relays, in MB: some 10 are usual. */
 const MOST_MEMORY = 100
 /** Of one, in bytes: less than 100,000 are usual. */
@@ -137,6 +137,9 @@ class Play {
     }
     await this.#pass(5)
     town.freeze(town.clock.now + TOLD_MS)
+    // Whoever heard late words in the last trouble heard few others since.
+    const calm = this.#calm.at(-1)
+    if (calm) calm.from = town.clock.now
     await this.#pass(20)
     // Whoever was lied to at its first start signs after the first line, and whose wishes are not heard by the turn has no weight from
     // then on: both are as good as away.
@@ -174,7 +177,7 @@ class Play {
       else town.clock.after((how < 4 ? around + chance.between(0, 25_000) : chance.between(town.clock.now, end)) - town.clock.now, mishap)
     }
     while (town.clock.now < end) {
-      if (chance.oneIn(8)) this.#want()
+      if (chance.oneIn(4)) this.#want()
       await this.#pass(chance.between(2, 10))
     }
   }

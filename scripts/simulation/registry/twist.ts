@@ -113,7 +113,7 @@ export class Twister {
     const all = (from: readonly unknown[]): unknown[][] =>
       [Math.floor(MAX_BODY / sizeIn(from)) * from.length, ...SIZES, 3].map((length) => Array.from({ length }, (_, i) => from[i % from.length]))
     const changed = (): unknown[] => list.slice(0, MOST_CHANGED).map((part) => (part instanceof Uint8Array ? this.twist(part, chance) : part))
-    if (one instanceof Uint8Array && chance.oneIn(3)) {
+    if (one instanceof Uint8Array && chance.oneIn(2)) {
       // The same bytes, cut elsewhere.
       const both = Uint8Array.from([one, list[at + 1]].flatMap((part) => (part instanceof Uint8Array ? [...part] : [])))
       const cut = chance.whole(both.length + 1)
