@@ -3,6 +3,8 @@ import type { GroupJudge } from './group-judge.ts'
 import { Mishaps } from './mishaps.ts'
 import type { Person } from './world.ts'
 
+const MINUTE = 60_000
+
 export class GroupActs extends Mishaps<GroupJudge> {
   /** What people do in another group of theirs, and with each other alone. */
   async beside(acts: GroupActs): Promise<void> {
@@ -28,7 +30,8 @@ export class GroupActs extends Mishaps<GroupJudge> {
     } else if (dice < 42) {
       for (let burst = chance.oneIn(3) ? chance.whole(5) : 0; burst >= 0; burst--) this.say(person)
     } else if (dice < 60) {
-      this.#governs(person)
+      // Most of it can be done by one alone.
+      this.#governs(chance.oneIn(2) && this.judge.creator.client ? this.judge.creator : person)
     } else if (dice < 64) {
       this.#takeBack(person)
     } else if (dice < 67) {
@@ -41,12 +44,26 @@ export class GroupActs extends Mishaps<GroupJudge> {
       await this.relay()
     } else if (dice < 92) {
       this.clock(person)
-    } else if (dice < 96) {
+    } else if (dice < 95) {
       person.disk.flush()
     } else {
-      // An old copy does most harm with whoever signs for all.
-      await this.copy(chance.oneIn(2) ? this.judge.creator : person)
+      await this.#backups()
     }
+  }
+
+  /**
+   * All are copied, and one day most go back to their copies. The most harm is done by who signs for all: they go on as soon as they
+   * see their group, and may see it first with somebody whose copy is old, too.
+   */
+  async #backups(): Promise<void> {
+    const { people, chance, judge: { creator } } = this
+    const without = people.filter((one) => !this.isCopied(one))
+    const isCopying = 2 * without.length > people.length
+    const whose = isCopying ? without : people.filter((one) => this.isCopied(one) && !chance.oneIn(3))
+    for (const one of whose) await this.copy(one)
+    if (isCopying || !whose.includes(creator)) return
+    await this.world.pass(MINUTE, () => this.judge.isIn(creator))
+    if (creator.client) this.#governs(creator)
   }
 
   say(person: Person): void {

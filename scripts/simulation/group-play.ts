@@ -11,8 +11,6 @@ import { Person, World } from './world.ts'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
-/** From this seed on people have two groups and delete private chats, and members invite in every second story. Those before keep theirs. */
-const RICHER = 6_000_000
 const NAMES = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
 
 export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story> {
@@ -47,7 +45,7 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
       for (const [other, card] of cards) if (other !== person && (person === people[0] || chance.oneIn(3))) person.client!.add(card, other.name, false)
     }
     // What is put back one day may be older than the group.
-    if (chance.oneIn(2)) await acts.copy(people[0]!)
+    if (!chance.oneIn(4)) await acts.copy(people[0]!)
     const first = people.slice(1).filter(() => !chance.oneIn(3))
     const made = people[0]!.client!.groups.create('Chess', first.map(({ key }) => key))
     if ('err' in made) throw new Error(made.err)
@@ -56,8 +54,8 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     people[0]!.disk.flush() // A group that was lost with its device at once is nobody's.
     world.tell(`a founds the group with ${first.map(({ name }) => name).join()}`)
 
-    const others = seed < RICHER ? undefined : foundAnother()
-    if (others && seed % 2) people[0]!.client!.groups.policy(judge.id, 1)
+    const others = chance.oneIn(2) ? foundAnother() : undefined
+    if (chance.oneIn(2)) people[0]!.client!.groups.policy(judge.id, 1)
 
     for (let step = 20 + chance.whole(60); step > 0; step--) {
       for (const one of judges) one.look()

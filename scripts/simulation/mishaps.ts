@@ -64,6 +64,9 @@ export class Mishaps<Judge extends Witness> {
     person.turnClock(this.chance.pick([-20 * 24 * 60 * MINUTE, -26 * 60 * MINUTE, -20 * MINUTE, -30 * SECOND, 30 * SECOND, 20 * MINUTE, 75 * MINUTE]))
   }
 
+  protected isCopied(person: Person): boolean {
+    return this.#copies.has(person)
+  }
   /** A backup of the whole device is made, and one day put back. */
   async copy(person: Person): Promise<void> {
     const copy = this.#copies.get(person)
