@@ -6,6 +6,7 @@ import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { isAnswered, REQ_AGE } from '../../store/index.ts'
+import { lastLeft } from '../polling/absence.ts'
 import { TTL_SECS } from '../payload/timers.ts'
 import { eachMine, rsHit } from './bubbles.ts'
 import { isGivenUp } from './identity.ts'
@@ -59,6 +60,8 @@ export function requeueUnacked(key: PeerKey): Set<string> {
   const frames = state.outFrames[key] ?? []
   const t = now()
   const due: Message[] = []
+  // The peer knows ids for two months: what came says so now, what was lost arrives. Of a copy of long ago the person decides.
+  const oldest = t - lastLeft() > REQ_AGE ? REQ_AGE : 2 * REQ_AGE
   eachMine(c, (m) => {
     if (!isMid(m.mid) || m.st === 2 || m.file || m.fwd || !m.text) return
     const own = frames.filter((frame) => frame.rs && rsHit(frame.rs)(m))
@@ -67,7 +70,7 @@ export function requeueUnacked(key: PeerKey): Set<string> {
       : own.some((frame) => frame.nx)
     // One just delivered may still be in the hand of the pass; its bubble tells.
     const waits = !own.length && !!m.pending && state.outbox.some((item) => item.key === key && item.id === m.id)
-    if (left && !waits && !isAnswered(c, m) && t - m.ts <= REQ_AGE && !(m.expiry && m.expiry <= t)) due.push(m)
+    if (left && !waits && !isAnswered(c, m) && t - m.ts <= oldest && !(m.expiry && m.expiry <= t)) due.push(m)
   })
   // All of them: what the next session has no room for waits, and says so.
   due.sort((a, b) => a.ts - b.ts)

@@ -125,6 +125,12 @@ test('all that somebody has not confirmed goes again, also more than one session
   expect(waiting()).toEqual(anna.messages.map(({ text }) => text))
 })
 
+test('it goes on a new session for two months, as long as its reader knows that it came', () => {
+  anna.sync = true
+  for (const m of wrote('61', '59')) Object.assign(m, { pending: false, st: 1, sctr: 1, ts: Date.now() - Number(m.text) * DAY })
+  expect(requeueUnacked(ANNA)).toEqual(new Set(['59']))
+})
+
 test.each([[{ all: 1 }, []], [{}, ['old']]] as const)('what somebody invisible answered does not go again, unless a relay lacked it', (more, again) => {
   const [old] = wrote('old')
   delete old!.pending
