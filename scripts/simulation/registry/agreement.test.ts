@@ -165,9 +165,16 @@ test('a power cut of all relays right when a turn is final ends nothing', async 
   }
 })
 
-test('a relay that hears no seal of a turn asks for them, and goes on', async () => {
+test.each([0, 3])('a relay that hears no seal of a turn asks for them, and goes on, also after %i lost their stores together', async (lost) => {
   const network = await begun(6)
   const [deaf] = network.relays as [PlayedRelay]
+  for (const relay of network.relays.slice(0, lost)) {
+    relay.kill()
+    relay.loseStore()
+    relay.start()
+  }
+  expect(await untilNewLine(network)).toBeLessThan(600)
+  await network.pass(60)
   const { agreement } = deaf.runs[0]!
   const hear = agreement.hear.bind(agreement)
   let isDeaf = true

@@ -105,6 +105,9 @@ class Play {
     const { town, chance } = this
     if (this.isYoung) {
       await this.#pass(chance.between(40, 100))
+      // Whoever was lied to at its first start signs after the first line: with those who come late and those who leave it would be one too many.
+      const end = town.clock.now + LINE_S * 1000
+      while (this.#silentSince(0).some(({ life }) => life) && town.clock.now < end) await this.#pass(5)
       for (const house of this.liars.houses) this.#leave(house)
       for (const house of town.houses) if (!house.life && town.file.includes(house)) await town.open(house)
       await this.#level(LATE_S)
