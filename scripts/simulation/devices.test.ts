@@ -45,6 +45,19 @@ async function bothOpen(): Promise<{ phone: Person; laptop: Person; bert: Person
   return { phone, laptop, bert, group: id }
 }
 
+/** Anna and Bert, who have written to each other. */
+async function friends(): Promise<[Person, Person]> {
+  world = await World.make(1, 3)
+  const [anna, bert] = (people = ['anna', 'bert'].map((name) => new Person(world, name))) as [Person, Person]
+  await anna.open()
+  anna.client!.add((await bert.open()).card(), 'Bert', false)
+  anna.client!.say(bert.key, 'hello')
+  await until(() => read(bert, anna).length === 1)
+  bert.client!.say(anna.key, 'hi')
+  await until(() => read(anna, bert).length === 1)
+  return [anna, bert]
+}
+
 test('a phone whose account was opened on a laptop says so within a minute, and one press brings its texts through again', async () => {
   const { phone, laptop, bert, group } = await bothOpen()
   const heard = (): string[] => bert.client!.state.groups[group]!.messages.map(({ text }) => text!)
@@ -90,14 +103,7 @@ async function moved(from: Person, byCode: boolean): Promise<Person> {
 test.each([
   ['file', 'file'], ['code', 'file'], ['code', 'code'],
 ])('two who move in the same minute, by %s and by %s, lose nothing in their chat, their group and their channel', { tags: 'long' }, async (annas, berts) => {
-  world = await World.make(1, 3)
-  let [anna, bert] = (people = ['anna', 'bert'].map((name) => new Person(world, name))) as [Person, Person]
-  await anna.open()
-  anna.client!.add((await bert.open()).card(), 'Bert', false)
-  anna.client!.say(bert.key, 'hello')
-  await until(() => read(bert, anna).length === 1)
-  bert.client!.say(anna.key, 'hi')
-  await until(() => read(anna, bert).length === 1)
+  let [anna, bert] = await friends()
   const { id: group } = anna.client!.groups.create('Chess', [bert.key]) as { id: string }
   const news = anna.client!.channels.create('News')!
   bert.client!.channels.follow(anna.client!.state.channels[news]!.card)
@@ -131,14 +137,7 @@ test.each([
 })
 
 test('a file whose sender moves twice before the friend is back is never called unsent, and is there for them', { tags: 'long' }, async () => {
-  world = await World.make(1, 3)
-  let [anna, bert] = (people = ['anna', 'bert'].map((name) => new Person(world, name))) as [Person, Person]
-  await anna.open()
-  anna.client!.add((await bert.open()).card(), 'Bert', false)
-  anna.client!.say(bert.key, 'hello')
-  await until(() => read(bert, anna).length === 1)
-  bert.client!.say(anna.key, 'hi')
-  await until(() => read(anna, bert).length === 1)
+  let [anna, bert] = await friends()
   bert.kill()
   void anna.client!.attach(bert.key, 'plan', new Uint8Array(20_000))
   await world.pass(20 * SECOND)
@@ -157,14 +156,7 @@ test('a file whose sender moves twice before the friend is back is never called 
 })
 
 test('a chat cleared on both sides before a move by file is cleared once, though both devices ask, and what was said since stays', { tags: 'long' }, async () => {
-  world = await World.make(1, 3)
-  const [anna, bert] = (people = ['anna', 'bert'].map((name) => new Person(world, name))) as [Person, Person]
-  await anna.open()
-  anna.client!.add((await bert.open()).card(), 'Bert', false)
-  anna.client!.say(bert.key, 'hello')
-  await until(() => read(bert, anna).length === 1)
-  bert.client!.say(anna.key, 'hi')
-  await until(() => read(anna, bert).length === 1)
+  const [anna, bert] = await friends()
   await world.pass(MINUTE)
   for (const line of anna.lines) line.set('down')
   await world.pass(MINUTE)
