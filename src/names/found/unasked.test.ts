@@ -15,6 +15,9 @@ let unasked: Unasked
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1e12 })
+  // Chance would have a name looked up within its first hour once in thirty runs.
+  let drawn = 0
+  vi.spyOn(Math, 'random').mockImplementation(() => (++drawn * 0.618034) % 1)
   const ready = { ready: () => true }
   replacePool([{ anonCh: ready, idCh: ready } as RelayEntry])
   state.nsVault = {}
