@@ -129,7 +129,7 @@ export function addContact(address: string, name: string): string | null {
   delete c.groupOnly
   delete c.blocked
   // Whoever was deleted or ignored a moment ago is there again, also if the page dies now.
-  for (const kind of ['parted', 'blocked']) strike(kind, key)
+  for (const kind of ['parted', 'parting', 'blocked']) strike(kind, key)
   c.avOk = true
   if (inPerson) c.verified = c.verifiedManual = true
   shakeHands(key, c)

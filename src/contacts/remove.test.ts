@@ -5,7 +5,7 @@ import { device } from '../base/device.ts'
 import { plugIndexedDB } from '../base/indexed.ts'
 import { useLanguage } from '../base/text.ts'
 import { chatScreen, plugChatScreen } from '../chats/index.ts'
-import { coreInit, set_delivery_v2 } from '../core/index.ts'
+import { coreInit, queue_card, set_delivery_v2 } from '../core/index.ts'
 import { acquainted, envelopeOf, write, type Person } from '../core/people.fixture.ts'
 import { memory } from '../messaging/memory.ts'
 import { plugNeighbours } from '../messaging/ports.ts'
@@ -16,6 +16,7 @@ import type { PeerKey } from '../state/types.ts'
 import { pending } from '../vault/saving/pending.ts'
 import { keys } from '../vault/index.ts'
 import { takeNote } from '../vault/saving/note.ts'
+import { addContact } from './add.ts'
 import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
@@ -109,7 +110,18 @@ it('deleting for both takes the chat away at once, and whoever is killed before 
   device.set('zelna_note', pressed)
   takeNote()
   expect([left()].filter((text) => /Anna|"hi"|later|"sealed"/.test(text))).toEqual([])
-  expect([state.archGone, state.outbox.map(({ key: to, ctrl, p }) => [to, ctrl, p])]).toEqual([[key], [[key, 'frame', '06']]])
+  expect([state.archGone, state.outbox.map(({ key: to, ctrl, p }) => [to, ctrl, p])]).toEqual([[key], [[key, 'frame', expect.stringMatching(/^06\w{8}$/)]]])
+})
+
+it('whoever is added again while the other side is still being asked stays, with what was written since', async () => {
+  keys.vaultKey = new Uint8Array(32).fill(7)
+  const over = deleteForBoth(key)
+  await vi.waitFor(() => expect(egressLength()).toBe(1))
+  addContact(queue_card(friend.account, 0n, true), 'Anna')
+  state.contacts[key]!.messages.push({ who: 'me', text: 'Sorry!', ts: 6, id: 'm2' })
+  leaveDeposits()
+  await over
+  expect(state.contacts[key]?.messages.map(({ text }) => text)).toEqual(['Sorry!'])
 })
 
 it('a cleared chat is empty, and what was on its way to the archive does not come back', async () => {

@@ -2,7 +2,7 @@
 import { device } from '../base/device.ts'
 import { markDirty } from '../base/screens.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { established, keepGroupsOnly, keepUnsent, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
+import { clearingWaits, established, keepGroupsOnly, keepUnsent, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { addNote, archForget } from '../store/index.ts'
@@ -150,7 +150,9 @@ export type WipeOutcome = 'asked' | 'unsent'
 export async function deleteForBoth(key: PeerKey): Promise<WipeOutcome> {
   leave(key, 'parting', keepWay)
   const sealed = await sendWipe(key)
-  const left = sealed && !state.outFrames[key]?.length
+  // Added again meanwhile, and perhaps written to: the request goes on by itself, ahead of that.
+  if (state.contacts[key] && !state.contacts[key].groupOnly) return 'asked'
+  const left = sealed && !state.outFrames[key]?.length && !clearingWaits(key)
   if (!left) device.turn(UNASKED, true)
   if (state.contacts[key]) deleteContact(key)
   return left ? 'asked' : 'unsent'
