@@ -37,7 +37,7 @@ export {
 } from './payload/markers.ts'
 export { followClearing, queueWipe, sendClearChat, sendMsgDelete, sendPskSignal, sendWipe } from './sending/controls.ts'
 export { canTakeBack, nextCounter } from './session/whereabouts.ts'
-export { clearingWaits, controlItem, isClearing } from './session/places.ts'
+export { clearingWaits, controlItem, isHeededOnce } from './session/places.ts'
 
 export { postNow } from './mail/calendar.ts'
 

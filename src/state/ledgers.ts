@@ -17,7 +17,7 @@ export function pushSeen(id: string): void {
   pushBounded(state.seen, state.seenSet, id, SEEN_CAP)
 }
 
-/** Processed initials: a replay must never re-establish or rewind a session. */
+/** Processed initials: a replay must never re-establish or rewind a session. Also requests to delete a chat, which are heeded once. */
 export function pushSeenInit(id: string): void {
   pushBounded(state.seenInit, state.seenInitSet, id, SEEN_INIT_CAP)
 }

@@ -47,11 +47,11 @@ it('a file names what was sealed and has not left: a group’s copies and deleti
   expect(state.contacts[ANNA]).not.toHaveProperty('gmU')
 })
 
-it('a file asks once more to clear a chat on both sides when that was sealed and has not left, ahead of all that was said since', () => {
+it.each(['0b01020304', '0601020304'])('a file asks once more to clear or delete a chat on both sides when that was sealed and has not left, ahead of all that was said since', (p) => {
   state.contacts[ANNA] = anna()
-  state.outFrames[ANNA] = [{ cf: '0b01020304', n: 5, t: 2 }]
+  state.outFrames[ANNA] = [{ cf: p, n: 5, t: 2 }]
   state.outbox = [{ key: ANNA, text: 'said since', ts: 3, id: 'two' }]
-  expect(read(false).outbox).toMatchObject([{ key: ANNA, ctrl: 'frame', p: '0b01020304', ts: 2 }, { id: 'two' }])
+  expect(read(false).outbox).toMatchObject([{ key: ANNA, ctrl: 'frame', p, ts: 2 }, { id: 'two' }])
   expect(state.outbox).toHaveLength(1)
 })
 

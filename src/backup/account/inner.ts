@@ -1,6 +1,6 @@
 /** The account as it leaves this device: its record, and what of it must not travel. */
 import { now } from '../../base/time.ts'
-import { controlItem, isClearing, pushSeedHist, sessionSeedHex, sidOf } from '../../messaging/index.ts'
+import { controlItem, isHeededOnce, pushSeedHist, sessionSeedHex, sidOf } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, OutboxItem, PeerKey, SelfHeal } from '../../state/types.ts'
 import { stateToInner } from '../../vault/index.ts'
@@ -33,8 +33,8 @@ export function exportInner(optical: boolean): string {
 
 /**
  * What was sealed for a friend and has not left stays behind with the session. Texts and files say by themselves that they are on
- * their way; a group's copies and deletions go to those that wait for a word, or nobody would send them again. What clears a chat is never
- * sent twice on a word: it waits anew, ahead of all that was said since. Both devices may ask, and the friend's heeds one of them.
+ * their way; a group's copies and deletions go to those that wait for a word, or nobody would send them again. What clears or deletes a
+ * chat is never sent twice on a word: it waits anew, ahead of all that was said since. Both devices may ask, and the friend's heeds one.
  */
 function keepSealed(inner: Inner): void {
   for (const [peer, frames] of Object.entries(state.outFrames)) {
@@ -45,7 +45,7 @@ function keepSealed(inner: Inner): void {
     const controls = frames.flatMap(({ cf: p, n = -1, t = now() }) => (p ? [{ p, n, s, t }] : []))
     if (copies.length) c.gmU = [...c.gmU ?? [], ...copies]
     if (controls.length) c.ctlU = [...c.ctlU ?? [], ...controls]
-    const clearings = controls.filter(({ p }) => isClearing(p)).map(({ p, t }) => ({ ...controlItem(peer, p), ts: t }))
+    const clearings = controls.filter(({ p }) => isHeededOnce(p)).map(({ p, t }) => ({ ...controlItem(peer, p), ts: t }))
     inner.outbox = [...clearings, ...(inner.outbox ?? []).filter((item) => !clearings.some(({ key, p }) => item.key === key && item.p === p))]
   }
 }

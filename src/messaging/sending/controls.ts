@@ -1,15 +1,18 @@
 /** Small frames that change the peer's copy of the conversation. All go plain, so it reads them whatever key it holds. */
-import { hex } from '../../base/bytes.ts'
+import { hex, unhex } from '../../base/bytes.ts'
 import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { may, save } from '../../vault/index.ts'
 import { CHANNEL, CLEARCHAT, PSKSIG, WIPE } from '../payload/markers.ts'
 import { established } from '../session/identity.ts'
-import { clearingWaits, controlItem, queueInOrder } from '../session/places.ts'
+import { clearingWaits, controlItem, isWipe, queueInOrder } from '../session/places.ts'
 import { takeBack } from '../session/whereabouts.ts'
 import { sendControl } from './frames.ts'
 import { flushOutboxSoon } from './outbox.ts'
+
+/** What empties the peer's chat says which request it is: that client heeds each once, though two devices of a moved account may ask. */
+const request = (marker: number): Hex => hex(Uint8Array.of(marker, ...crypto.getRandomValues(new Uint8Array(4))))
 
 /**
  * The peer's history goes too, and what waits to be sent stays here. Queued rather than sent, since nobody asks again once it is
@@ -20,8 +23,7 @@ export function sendClearChat(key: PeerKey): boolean {
   for (const item of state.outbox) if (item.key === key && !item.ctrl) item.del = 1
   if (neverHeard(key)) return true
   forgetPosts(key)
-  // What follows the marker only tells two such requests apart.
-  queueInOrder(controlItem(key, hex(Uint8Array.of(CLEARCHAT, ...crypto.getRandomValues(new Uint8Array(4))))))
+  queueInOrder(controlItem(key, request(CLEARCHAT)))
   flushOutboxSoon()
   return true
 }
@@ -55,15 +57,18 @@ export async function sendMsgDelete(key: PeerKey, m: Message): Promise<boolean> 
   return true
 }
 
-/** Delete for both: the peer erases the contact and the chat. */
-export const sendWipe = (key: PeerKey): Promise<boolean> => sendControl(key, Uint8Array.of(WIPE), true)
+/** Delete for both: the peer erases the contact and the chat. What waits for the next outbox pass is the same request. */
+export function sendWipe(key: PeerKey): Promise<boolean> {
+  const waiting = state.outbox.find((item) => item.key === key && item.p && isWipe(item.p))
+  return sendControl(key, unhex(waiting?.p ?? request(WIPE)), true)
+}
 
 /** The same with the next outbox pass, also of a later start. Of what was said and has not left no word stays meanwhile. */
 export function queueWipe(key: PeerKey): void {
   state.outbox = state.outbox.filter((item) => item.key !== key || (item.ctrl && !isPost(item.p)))
   forgetPosts(key)
   for (const frame of state.outFrames[key] ?? []) delete frame.rs
-  queueInOrder(controlItem(key, hex(Uint8Array.of(WIPE))))
+  queueInOrder(controlItem(key, request(WIPE)))
 }
 
 /** 1: I set the shared secret; 0: I removed it. */

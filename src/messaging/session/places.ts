@@ -8,10 +8,12 @@ import type { Hex, OutboxItem, PeerKey } from '../../state/types.ts'
 import { CLEARCHAT, WIPE } from '../payload/markers.ts'
 import { itemHit } from './bubbles.ts'
 
+const markerOf = (p: Hex): number => parseInt(p.slice(0, 2), 16)
+export const isWipe = (p: Hex): boolean => markerOf(p) === WIPE
 /** Clearing the peer's history twice, or deleting it, would take what came in between: once deposited, it is never sent again. */
-export const isClr = (p: Hex): boolean => [CLEARCHAT, WIPE].includes(parseInt(p.slice(0, 2), 16))
-/** Each of these says which one it is, and is heeded once. */
-export const isClearing = (p: Hex): boolean => parseInt(p.slice(0, 2), 16) === CLEARCHAT && p.length > 2
+export const isClr = (p: Hex): boolean => markerOf(p) === CLEARCHAT || isWipe(p)
+/** Those of older builds do not say which one they are, and would be heeded twice. */
+export const isHeededOnce = (p: Hex): boolean => isClr(p) && p.length > 2
 
 /** Whatever the peer gets before this request, it clears with the chat. */
 export const clearingWaits = (key: PeerKey): boolean => state.outbox.some((item) => item.key === key && !!item.p && isClr(item.p))

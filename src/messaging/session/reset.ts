@@ -4,10 +4,10 @@ import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
 import { save } from '../../vault/index.ts'
 import { forgetWindow } from '../memory.ts'
-import { WIPE } from '../payload/markers.ts'
 import { neighbours } from '../ports.ts'
 import { findMessage, repaintChat, rsHit } from './bubbles.ts'
 import { retireSession } from './identity.ts'
+import { isWipe } from './places.ts'
 import { requeueUnacked } from './requeue.ts'
 import { leaveSession } from './whereabouts.ts'
 
@@ -51,7 +51,7 @@ export function dropSession(key: PeerKey): void {
  * them nothing on it would arrive any more, and an initiate that is carried there again would delete the next chat, too.
  */
 export function endIfWiped(key: PeerKey, p: Hex): void {
-  if (parseInt(p.slice(0, 2), 16) !== WIPE) return
+  if (!isWipe(p)) return
   dropSession(key)
   save('wiped')
 }
