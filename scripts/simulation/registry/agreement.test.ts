@@ -235,6 +235,45 @@ test('relays that come for the first time, or lost what they knew together, sign
   }
 })
 
+test('a relay that heard nothing of a liar when all began signs as soon as the others need it', async () => {
+  const network = new Network(new Chance(14), 4)
+  const [deaf, , , liar] = network.relays as [PlayedRelay, PlayedRelay, PlayedRelay, PlayedRelay]
+  const ask = network.ask.bind(network)
+  network.ask = (from, twin, to, number) => (from === deaf && to === liar.name ? Promise.reject(new Error('silent')) : ask(from, twin, to, number))
+  for (const relay of network.relays) relay.start()
+  // The others have made blocks without it.
+  await network.pass(15)
+  liar.kill()
+  expect(await untilNewLine(network, deaf)).toBeLessThan(120)
+})
+
+test('a relay whose votes count since the last turn signs right after a power cut', async () => {
+  const turn = Math.ceil(new Network(new Chance(1), 5).now / WEEK_S)
+  const network = new Network(new Chance(15), 5, (rows, week) => rows.map((row, i) => (i || week >= turn ? row : { ...row, weight: 0 })))
+  const [, away] = network.relays as [PlayedRelay, PlayedRelay]
+  for (const relay of network.relays.slice(1)) relay.start()
+  await network.pass(120)
+  network.sleepUntil(turn * WEEK_S - 60)
+  await network.pass(75)
+  for (const relay of network.relays) relay.kill()
+  for (const relay of network.relays) if (relay !== away) relay.start()
+  expect(await untilNewLine(network)).toBeLessThan(120)
+})
+
+test('two of seven that lie and fall silent hold up no founding where one relay comes late and another was lied to', async () => {
+  const network = new Network(new Chance(16), 7)
+  const [late, deaf, one, two] = network.relays as [PlayedRelay, PlayedRelay, PlayedRelay, PlayedRelay]
+  const ask = network.ask.bind(network)
+  network.ask = (from, twin, to, number) => (from === deaf && (to === one.name || to === two.name) ? Promise.reject(new Error('silent')) : ask(from, twin, to, number))
+  for (const relay of network.relays) if (relay !== late) relay.start()
+  await network.pass(45)
+  one.kill()
+  two.kill()
+  await network.pass(60)
+  late.start()
+  expect(await untilNewLine(network)).toBeLessThan(600)
+})
+
 test('a relay that hands on votes which nobody signed is not read on, and asked nothing for a while', async () => {
   let answers = 0
   let checked = 0
