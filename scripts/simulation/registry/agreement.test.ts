@@ -202,6 +202,20 @@ test('a clock that was ahead for two minutes keeps a relay from signing no longe
   expect(votes).toBeGreaterThan(10)
 })
 
+test.each([[false], [true]])('relays whose clocks were ahead together are bound no longer than that (started anew: %s)', async (isAnew) => {
+  const network = await begun(17, 5, 5)
+  const ahead = network.relays.slice(0, 2)
+  for (const relay of ahead) relay.skew = 10 * 86_400
+  await network.pass(180)
+  expect(ahead.map(({ disk }) => disk.own!.slot > network.now + 86_400)).toEqual([true, true])
+  for (const relay of ahead) {
+    relay.skew = 0
+    if (isAnew) relay.kill()
+    if (isAnew) relay.start()
+  }
+  expect(await untilNewLine(network)).toBeLessThan(150)
+})
+
 test('a relay that forgot its votes while its clock was ahead signs once that is set right', async () => {
   const network = await begun(13)
   const [ahead] = network.relays as [PlayedRelay]
