@@ -261,7 +261,9 @@ function paid(lines: Change[], client: Payer): Change[] {
 function settled(answer: MailAnswer): boolean {
   if (answer.kind !== 'Refused') return true
   if (answer.code === MAIL_REFUSAL.budget || answer.code === MAIL_REFUSAL.busy) throw new NoRoom()
-  return answer.code === MAIL_REFUSAL.date
+  // Others keep nothing that is over: more likely this machine has just started, and nobody has set its clock yet.
+  if (answer.code === MAIL_REFUSAL.date) throw new NoRoom(true)
+  return false
 }
 
 /** Whoever asks for one mailbox in all slots makes the relay look only once. */

@@ -576,6 +576,24 @@ test('a relay that loses its disk again and again is told of everything once, an
   }
 })
 
+test.each([['days behind', -5], ['a year ahead', 365]])('what comes while a relay’s clock is still %s is not lost to it', { timeout: 30_000 }, async (_how, days) => {
+  let [later, off] = [0, days * 86_400_000]
+  const [one, two] = [await start({ clock: () => Date.now() + later }), await start({ clock: () => Date.now() + later + off })]
+  const [writer, reader] = [await call(one), await call(two)]
+  const [early, late] = [new TestMailbox(), new TestMailbox()]
+  await writer.mail({ kind: 'Deposit', envelope: early.envelope(today, randomBytes(300)) })
+  const looked = vi.spyOn(Outbox.prototype, 'done')
+  await link(one, two)
+  await expect.poll(() => looked.mock.calls.length, { timeout: 10_000 }).toBeGreaterThan(0)
+  looked.mockRestore()
+  off = 0
+  later = 3 * 60_000
+  // Whatever is laid lets the other relay look.
+  await writer.mail({ kind: 'Deposit', envelope: late.envelope(today, randomBytes(300)) })
+  await until(mailOf(reader, two, late), (found) => found.length > 0)
+  await until(mailOf(reader, two, early), (found) => found.length > 0)
+})
+
 test('a clock that ran ahead and was set back holds up nothing that was written meanwhile', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
   const store = await Store.open(folder)

@@ -9,6 +9,7 @@ import { hourOf, LEAST_REQUEST_BITS, requestId, requestKeys, rowId, sealDrain } 
 import { requestWork } from '../../src/registry/requests.ts'
 import { decode, encode } from '../../src/wire/index.ts'
 import { drainAnswer, query, type Query } from '../../src/wire/names/index.ts'
+import { NoRoom } from '../links/goods.ts'
 import { Homes } from '../links/homes.ts'
 import { Outbox } from '../links/outbox.ts'
 import { Store } from '../store.ts'
@@ -23,18 +24,21 @@ test('nobody hides what waits for an owner: neither by letting go of it in a que
   const store = await Store.open(folder)
   try {
     const [relayKey, now] = [randomBytes(32), Math.floor(Date.now() / 1000)]
+    let off = 0
     const homes = new Homes(relayKey)
     const requests = await Requests.open({
       relayKey, store, homes, outbox: new Outbox(store, '>', homes, Date.now, Math.random), peers: {} as Peers, seed: 1, storedBytes: 1e9,
-      now: () => now, chance: Math.random, hasRoom: () => true,
+      now: () => now + off, chance: Math.random, hasRoom: () => true,
     })
     const [anna, mallory] = [1, 2].map(() => requestKeys(randomBytes(32), { bits: LEAST_REQUEST_BITS, notAfter: now + 1e6 })) as [ReturnType<typeof requestKeys>, ReturnType<typeof requestKeys>]
+    let laid: Uint8Array = randomBytes(0)
     const lay = async (bits: number) => {
       const request: Extract<Query, { kind: 'Request' }> = {
         kind: 'Request', queue: anna.queue, hour: hourOf(now), work: 0, agreement: randomBytes(32), kem: randomBytes(1088), sealed: randomBytes(5648),
       }
       const bytes = encode(query, { ...request, work: grind(requestWork(request), bits, 0, 2 ** 30)! })
       expect(await requests.bring(decode(query, bytes) as typeof request, bytes, NO_HOLD)).toBe(true)
+      laid = bytes
       return requestId(bytes)
     }
     const shown = async (by: typeof anna, done: Uint8Array[] = []) => {
@@ -49,6 +53,11 @@ test('nobody hides what waits for an owner: neither by letting go of it in a que
     expect(before).toHaveLength(8)
     expect(before).toContain(hex(honest))
     expect(await shown(anna, [honest])).toEqual(expect.arrayContaining(cheap.map(hex)))
+    // Other relays offer it again once this clock is set.
+    for (const days of [-5, 365]) {
+      off = days * 86_400
+      await expect(requests.goods.request.take(laid, relayKey)).rejects.toThrow(NoRoom)
+    }
   } finally {
     await store.close()
     await rm(folder, { recursive: true })

@@ -97,10 +97,12 @@ export class Requests {
       read: ({ box, id }) => this.boxes.read(box, id),
       take: async (bytes, from) => {
         const request = decode(query, bytes)
-        if (request.kind !== 'Request') return false
+        if (request.kind !== 'Request' || requestBits(request) < LEAST_REQUEST_BITS) return false
         const age = this.house.now() - request.hour
-        if (age < KEEP_REQUEST_S && age > -HOUR) await this.#keep(request, bytes, { from })
-        return requestBits(request) >= LEAST_REQUEST_BITS
+        // Others keep nothing that is over: this clock may not be set yet.
+        if (age >= KEEP_REQUEST_S || age <= -HOUR) throw new NoRoom(true)
+        await this.#keep(request, bytes, { from })
+        return true
       },
       held: (box) => this.boxes.references(box),
     },
