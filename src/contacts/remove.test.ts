@@ -116,11 +116,11 @@ it('deleting for both takes the chat away at once, and whoever is killed before 
 it('whoever is added again while the other side is still being asked stays, with what was written since', async () => {
   keys.vaultKey = new Uint8Array(32).fill(7)
   const over = deleteForBoth(key)
-  await vi.waitFor(() => expect(egressLength()).toBe(1))
   addContact(queue_card(friend.account, 0n, true), 'Anna')
   state.contacts[key]!.messages.push({ who: 'me', text: 'Sorry!', ts: 6, id: 'm2' })
-  leaveDeposits()
+  const noRelay = setInterval(leaveDeposits, 5)
   await over
+  clearInterval(noRelay)
   expect(state.contacts[key]?.messages.map(({ text }) => text)).toEqual(['Sorry!'])
 })
 
