@@ -122,8 +122,7 @@ export function retryGroupMessage(gid: Hex, m: Message): void {
     if (m.failed) number(g!, m)
     else m.again = ++g!.sendCtr
   }
-  delete m.failed
-  delete m.gFail
+  for (const mark of ['failed', 'pending', 'gFail'] as const) delete m[mark]
   owe(m, members)
   tryAgain()
   save('group-retry')
@@ -139,8 +138,8 @@ export function creatorCalled(g: GroupRecord): void {
   const mine = g.messages.filter(({ who, ctr }) => who === 'me' && ctr !== undefined)
   const missed = mine.filter(({ gFail }) => gFail?.includes(g.creator!))
   for (const m of missed) {
-    if (m.pending || m.failed) continue
-    // Who has heard nothing yet has forgotten no number, and reads all in its order.
+    if (m.failed) continue
+    // Who has heard nothing yet has forgotten no number, and reads all in its order. Else what waits already goes behind the others, too.
     if (missed.length === mine.length) m.pending = true
     else retryGroupMessage(g.id, m)
   }
