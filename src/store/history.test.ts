@@ -292,13 +292,15 @@ it('a full store sheds what can be had again, and nothing else', async () => {
   const group = (more: object) => ({ messages: Array.from({ length: 80 }, (_, i) => line(i)), log: [1, 2], ...more }) as never
   state.groups = { in: group({ myRole: 'member', roster: ['me', 'friend'] }), invited: group({ myRole: 'invited', roster: ['me', 'ghost'] }), waits: group({ myRole: 'member', roster: ['friend'], adrift: true }), ending: group({ over: 1, roster: ['friend'] }), left: group({ over: 1, roster: [] }) }
   state.groups['in']!.messages[3]!.pending = true
-  for (const key of ['friend', 'ghost']) state.contacts[key] = { name: key, groupOnly: true, lastSeen: 0, unread: 0, messages: [] }
+  for (const key of ['friend', 'ghost', 'asked']) state.contacts[key] = { name: key, groupOnly: true, lastSeen: 0, unread: 0, messages: [] }
+  // To delete the chat on both sides.
+  state.outbox = [{ key: 'asked', ctrl: 'frame', p: '0601020304', ts: 1 }]
   state.channels['f'] = {
     posts: Array.from({ length: 100 }, (_, i) => (i < 3 ? { pend: 1 } : {})), arch: Array(30).fill({}), outq: Array(40).fill({}), cursor: 9,
     archAv: { i: 1, req: 'ff' },
   } as never
   await pruneForQuota(false)
-  expect([c.messages.length, Object.keys(state.groups), Object.keys(state.contacts)]).toEqual([60, ['in', 'waits', 'ending'], ['p', 'friend']])
+  expect([c.messages.length, Object.keys(state.groups), Object.keys(state.contacts)]).toEqual([60, ['in', 'waits', 'ending'], ['p', 'friend', 'asked']])
   const { posts, arch, outq, cursor, archAv } = state.channels['f'] as ChannelRecord
   // What went would only come back and fill the store again.
   expect([posts.length, arch!.length, outq!.length, cursor, archAv]).toEqual([23, 20, 40, 9, undefined])

@@ -96,9 +96,9 @@ function pruneGroups(): void {
     if (!isKept(group) && !(group.over && group.roster.length)) delete state.groups[id]
     else group.messages = latest(group.messages, KEPT)
   }
-  const rosters = new Set(Object.values(state.groups).flatMap(rosterOf))
+  const needed = new Set([...Object.values(state.groups).flatMap(rosterOf), ...state.outbox.map(({ key }) => key), ...Object.keys(state.outFrames)])
   for (const [k, c] of Object.entries(state.contacts)) {
-    if (!c.groupOnly || c.messages.length || rosters.has(k)) continue
+    if (!c.groupOnly || c.messages.length || needed.has(k)) continue
     delete state.contacts[k]
     conversationGone.emit(k)
   }
