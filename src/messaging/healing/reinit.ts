@@ -218,8 +218,6 @@ export function abandonAllSessions(): void {
   for (const [, c] of everybody()) {
     delete c.sx
     delete c.ackRet
-    // What a copy of long ago calls unconfirmed was read since, most likely: no word of it can come any more.
-    if (now() - left > REQ_AGE) c.hidAt = Math.max(c.hidAt ?? 0, left)
   }
   if (now() - left > REQ_AGE) holdBackOld()
   Object.assign(state, {

@@ -108,7 +108,7 @@ describe('an acknowledgement', () => {
     expect(!!old.failed).toBe(isLost)
   })
 
-  test('says nothing of what an old copy calls unconfirmed: it was read long ago, and nobody will say so again', () => {
+  test('leaves it to the person whether what an old copy calls unconfirmed goes again, once its reader spoke and did not confirm it', () => {
     const old = Object.assign(sent(1), { ts: Date.now() - 70 * DAY, sat: Date.now() - 70 * DAY })
     anna.messages.unshift(old)
     cameBack(68 * DAY)
@@ -118,9 +118,11 @@ describe('an acknowledgement', () => {
     Object.assign(anna.messages.at(-1)!, { sctr: 1 })
     hear({ n: 3 })
     anna.lastIn = Date.now() + 1
-    vi.advanceTimersByTime(3_600_000)
     lookAfter()
     expect([old.failed, anna.messages.at(-1)!.st]).toEqual([undefined, 2])
+    vi.advanceTimersByTime(3_600_000)
+    lookAfter()
+    expect(old.failed).toBe(true)
   })
 
   test('with an earlier report missing sends each deletion again that may be lost', () => {
