@@ -42,6 +42,7 @@ import { gcFiles, idbKeysPrefix, loadFileWhole } from '../../src/store/index.ts'
 import { sendText } from '../../src/ui/chat/composer/say.ts'
 import { deleteMessage } from '../../src/ui/chat/deleting/delete.ts'
 import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
+import { canFetch } from '../../src/ui/chat/files/words.ts'
 import { setSelfStatus } from '../../src/ui/own/self-status.ts'
 import {
   adoptPick, amSecondary, idbDeviceSecret, keys, may, plugPage, readInner, saveAhead, saveNow, setMigrated, startVault, vaultBootPick, vgenBump, workEnded,
@@ -203,7 +204,7 @@ export async function start(around: Surroundings) {
     }),
     /** What the chat says of each file in it. */
     files: (key: PeerKey) => [...older(key), ...(state.contacts[key]?.messages ?? [])].flatMap((m) => (m.file ? [{
-      name: m.file.name, who: m.who, state: fileState(m), delivered: m.st === 2, seen: !!m.read, play: () => roundPlayed(m.file!.id!),
+      name: m.file.name, who: m.who, state: fileState(m), waitsForPress: canFetch(fileState(m)) && fileState(m).kind !== 'missing', delivered: m.st === 2, seen: !!m.read, play: () => roundPlayed(m.file!.id!),
       fetch: () => fetchFile(m), retry: () => retrySend(m), read: () => loadFileWhole(m.file!.id!), remove: () => deleteMessage(key, m.id, true),
     }] : [])),
     /** Everything in the file store, after what nobody names has gone. */

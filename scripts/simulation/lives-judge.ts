@@ -23,6 +23,9 @@ const FILES_KEPT_MS = 30 * 86_400_000
 
 export class LivesJudge {
   group: string | undefined
+  #founded: Said | undefined
+  /** Somebody else is in the group. */
+  #isJoined = false
   channel: { id: string; owner: Person; card: string } | undefined
   /** By where it was said: a person's and a friend's name, or of a group or channel. */
   readonly #said = new Map<string, Said[]>()
@@ -80,6 +83,20 @@ export class LivesJudge {
     return Array.from({ length: count }, (_, at) => ({ who: (at % 2 === 0) === (person === first) ? 'me' : 'them', text: `old ${at}` }))
   }
   #history = 0
+
+  founded(id: string, by: Person): void {
+    this.group = id
+    this.#founded = { text: '', at: this.world.clock.now, by, to: [] }
+    this.world.tell(`${by.name} founds a group`)
+  }
+  joins(person: Person): void {
+    this.#isJoined = true
+    this.world.tell(`${person.name} joins the group`)
+  }
+  /** Its founder went back to before it, and nobody had heard of it. */
+  get #isNeverFounded(): boolean {
+    return !this.#isJoined && this.#isForgotten(this.#founded!, this.#founded!.by) && this.people.every(({ client }) => client && !client.state.groups[this.group!])
+  }
 
   isMember(person: Person): boolean {
     const g = person.client?.state.groups[this.group!]
@@ -194,6 +211,7 @@ export class LivesJudge {
   }
 
   #inGroup(id: string): string[] {
+    if (this.#isNeverFounded) return []
     const said = (this.#said.get('group') ?? []).slice(-GROUP_KEPT + 50)
     const held = new Set(this.people.map((person) => {
       const { name, headHash } = person.client?.state.groups[id] ?? {}

@@ -102,7 +102,8 @@ class Lives {
     if (!this.plan.hasGroup || judge.group || !founder?.client?.mayChange()) return
     const known = others.filter(({ key }) => founder.client!.state.contacts[key])
     const made = founder.client.groups.create('Chess', known.map(({ key }) => key))
-    if ('id' in made) judge.group = made.id
+    if (!('id' in made)) return
+    judge.founded(made.id, founder)
   }
 
   async day(): Promise<void> {
@@ -175,12 +176,15 @@ class Lives {
     const { judge } = this
     const { client } = person
     if (!client?.mayChange()) return
-    if (judge.group && client.state.groups[judge.group]?.myRole === 'invited') client.groups.accept(judge.group)
+    if (judge.group && client.state.groups[judge.group]?.myRole === 'invited') {
+      client.groups.accept(judge.group)
+      judge.joins(person)
+    }
     if (judge.channel && person !== judge.channel.owner && !client.state.channels[judge.channel.id]) {
       client.channels.follow(judge.channel.card)
       judge.follows(person)
     }
-    for (const other of this.people) for (const file of client.files(other.key)) if (file.who === 'them' && file.state.kind === 'offered') void file.fetch()
+    for (const other of this.people) for (const file of client.files(other.key)) if (file.who === 'them' && file.waitsForPress) void file.fetch()
   }
 
   /** One thing that a person does, or that happens to them. */
