@@ -14,7 +14,7 @@ import { recordReplaced } from '../state/news.ts'
 import { run } from '../state/run.ts'
 import { state } from '../state/state.ts'
 import { amSecondary, may, save, saveAhead, setMigrated } from '../vault/index.ts'
-import { relays } from './relays.ts'
+import { relays, relaysInUse } from './relays.ts'
 import { orderedRelays } from './transport.ts'
 import type { BundleFacts, BundleVerdict, RelayEntry } from './types.ts'
 import { below, elapsed, rest, world, type Timer } from './world.ts'
@@ -199,7 +199,7 @@ export function makeNewKeys(): Promise<void> {
 }
 
 async function replaceKeys(): Promise<void> {
-  for (let waited = 0; waited < OTHERS_MS && !relays.every((relay) => relay.idCh.ready()); waited += 50) await rest(50)
+  for (let waited = 0; waited < OTHERS_MS && !relaysInUse('idCh').every((relay) => relay.idCh.ready()); waited += 50) await rest(50)
   const served = await Promise.all(relays.filter((relay) => relay.idCh.ready()).map((relay) => lookAtBundle(relay, false).catch(() => null)))
   const known = served.filter((found) => !!found && found !== 'old')
   if (!known.length || !ownsPrekeys()) return

@@ -29,6 +29,9 @@ export function anyReady(kind: ChannelKind): boolean {
   return relays.some((relay) => relay[kind].ready())
 }
 
+/** Those that this client keeps closed, as it does with all but a few, are idle: whoever needs to hear all does not wait for them. */
+export const relaysInUse = (kind: ChannelKind): RelayEntry[] => relays.filter((relay) => !relay[kind].manualClose)
+
 /** By division: a relay may report more capabilities than a bit operator takes. */
 export function relayOffers(relay: RelayEntry, capability: bigint): boolean {
   return Math.floor((relay.relVer?.caps ?? 0) / Number(capability)) % 2 === 1

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { coreInit, MultiFetch, set_delivery_v2 } from '../../core/index.ts'
-import { person } from '../../core/people.fixture.ts'
+import { acquainted, person } from '../../core/people.fixture.ts'
 import { COVER_PAD, COVER_PAD_TOP, relays, SESSION_POLL_PAD, type RelayEntry } from '../../net/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
@@ -73,3 +73,15 @@ test('a long first text is fetched within the hour, also after the clock was set
   expect(relay.qBigAt).toBeLessThan(Date.now() + 3_600_000)
   expect(queuePad(relay) & 0xffff).toBeLessThan(COVER_PAD_TOP)
 })
+
+test.each([['this client keeps closed', true, [true, 1]], ['has lost its line', false, [false, undefined]]] as const)(
+  'a text that vanished is given up, and can go again, although one relay %s: %s', async (_why, manualClose, passed) => {
+    const [anna, me] = acquainted()
+    const key = 'a'.repeat(64)
+    Object.assign(state, { mySign: me.sign, sessions: { [key]: me.session }, contacts: { [key]: { sign: anna.sign, messages: [] } }, recvDone: { [key]: [1] } })
+    Object.assign(relays[2]!.anonCh, { manualClose, ready: () => false })
+    state.stuckSince[key] = { at: 0, ts: Date.now() - 100_000 }
+    for (let tick = 0; tick < 25; tick++) await pollSessions()
+    expect([(state.recvCursor[key] ?? 0) > 0, state.ackRx[key]?.sc]).toEqual(passed)
+  },
+)

@@ -7,7 +7,7 @@ import { messageOf } from '../../base/errors.ts'
 import { now } from '../../base/time.ts'
 import { MultiFetch, delivery_v2 } from '../../core/index.ts'
 import {
-  anyReady, classRelay, LANE_PAD, POLL_SLOTS, relays, shuffled, STRANGER_EVERY, verSettled, type RelayEntry,
+  anyReady, classRelay, LANE_PAD, POLL_SLOTS, relays, relaysInUse, shuffled, STRANGER_EVERY, verSettled, type RelayEntry,
 } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -82,7 +82,8 @@ async function askAll(live: readonly RelayEntry[]): Promise<void> {
   if (answered && mayFetch()) await Promise.all(others.map(ask))
   pollStats.msNet += now() - asked
   if (answered) noteWhatWaits(plans)
-  for (const one of plans) afterScan(one, live.length === relays.length)
+  const areAllUp = relaysInUse('anonCh').every((relay) => live.includes(relay))
+  for (const one of plans) afterScan(one, areAllUp)
   urgent = new Set(plans.filter(({ deferred }) => deferred).map(({ k }) => k))
   // Late answers still bind to these requests.
   void settleAll(shares).then(() => requests.forEach(({ m }) => m.free()))
