@@ -387,15 +387,21 @@ describe('mail', () => {
   })
 })
 
-test('a clock that leaps a year ahead and back throws nothing away', async () => {
+test.each(['that leaps a year ahead', 'that is a year ahead at a start'])('a clock %s and back throws nothing away', async (how) => {
   await relay.stop()
   vi.useFakeTimers({ toFake: ['Date'], now: START })
   try {
     relay = await startRelay({ data, port: false })
-    const [box, caller] = [new TestMailbox(), await anonymous()]
+    let caller = await anonymous()
+    const box = new TestMailbox()
     const envelope = box.envelope(TODAY, text())
     await caller.mail({ kind: 'Deposit', envelope })
     vi.setSystemTime(START + 365 * DAY)
+    if (how.includes('start')) {
+      await relay.stop()
+      relay = await startRelay({ data, port: false })
+      caller = await anonymous()
+    }
     await relay.upkeep()
     vi.setSystemTime(START)
     await relay.upkeep()

@@ -89,6 +89,8 @@ const UPKEEP_MS = 10 * 60_000
 /** A clock that leaps so far may leap back: what it says is over goes only once it has gone on steadily for a while. */
 const LEAP_MS = 12 * HOUR_MS
 const STEADY_MS = 6 * HOUR_MS
+/** The clock of a machine that has just started may be set only once its network is there. */
+const SET_WITHIN_MS = HOUR_MS
 /** Of the disk: without it a store could not even write down what was removed, and a full relay would stay full. */
 const LEAVE_FREE = 2 ** 28
 /** A store is written anew, some 20 MB a second, once so much of it was removed. */
@@ -214,7 +216,7 @@ async function serve(
   const direct = new Set<DirectSocket>()
 
   let looked = { clock: clock(), at: performance.now() }
-  let leaptAt = -Infinity
+  let leaptAt = performance.now() - STEADY_MS + SET_WITHIN_MS
   const isSteady = (): boolean => {
     const now = { clock: clock(), at: performance.now() }
     if (Math.abs(now.clock - looked.clock - (now.at - looked.at)) > LEAP_MS) leaptAt = now.at
