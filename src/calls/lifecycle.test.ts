@@ -6,7 +6,7 @@ import { liveObjects } from '../core/objects.ts'
 import { acquainted } from '../core/people.fixture.ts'
 import { clearState, state } from '../state/state.ts'
 import type { Contact } from '../state/types.ts'
-import { acceptCall, handleCall, hangupCall } from './lifecycle.ts'
+import { acceptCall, handleCall, hangupCall, startCall } from './lifecycle.ts'
 import { plugCalls } from './ports.ts'
 import { activeCall } from './record.ts'
 import { plugRingShell } from './ring-window.ts'
@@ -66,4 +66,21 @@ test('a folded call that is refused while it rings is no missed one, and the cal
   hangupCall()
   const [c] = Object.values(contacts)
   expect([road.sent.includes(C_REJECT), c!.messages.map(({ outcome }) => outcome)]).toEqual([true, ['declined']])
+})
+
+test('a call whose files hang on their way rings nowhere minutes after the press, and the next press calls', async () => {
+  hangupCall()
+  const [key] = Object.keys(state.contacts)
+  vi.useFakeTimers()
+  let arrive = (): void => {}
+  plugCalls({ supported: () => true, preflight: () => new Promise((there) => (arrive = there)) })
+  const pressed = startCall(key!)
+  await vi.advanceTimersByTimeAsync(60_000)
+  arrive()
+  await pressed
+  expect(road.sent).not.toContain(C_OFFER)
+  plugCalls({ supported: () => true, preflight: async () => {} })
+  await startCall(key!)
+  expect(road.sent).toContain(C_OFFER)
+  vi.useRealTimers()
 })

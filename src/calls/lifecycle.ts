@@ -3,7 +3,7 @@ import { hush } from '../base/audible.ts'
 import { messageOf } from '../base/errors.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { now } from '../base/time.ts'
+import { now, withTimeout } from '../base/time.ts'
 import { call_close, call_glare_cmp, call_offer_accept, call_offer_create, call_offer_finalize, type CallKeys } from '../core/index.ts'
 import { micMsgKey } from '../kit/index.ts'
 import { afterDrain, announce, bgFast, established, isCaughtUp } from '../messaging/index.ts'
@@ -28,6 +28,8 @@ import {
 
 export const RING_TIMEOUT_MAX = 90_000
 const CALL_CONNECT_TIMEOUT = 15_000
+/** Nobody's microphone opens long after a press that seemed to do nothing. */
+const PRESS_MS = 20_000
 /** A cancelled offer often arrives together with its end: then nothing rings. */
 const RING_START_MS = 1500
 /** The goodbye travels as sound does, and arrives before the relay says that this side left. */
@@ -84,7 +86,7 @@ export async function startCall(key: PeerKey): Promise<void> {
   ports.prime()
   hush(phone)
   try {
-    if (!(await isSound()) || activeCall) return ports.dropPrimed()
+    if (!(await isSound(PRESS_MS)) || activeCall) return ports.dropPrimed()
     let offer: Uint8Array
     let handle: number
     const _ownSet = localRelayIds()
@@ -108,9 +110,9 @@ export async function startCall(key: PeerKey): Promise<void> {
   }
 }
 
-async function isSound(): Promise<boolean> {
+async function isSound(withinMs: number): Promise<boolean> {
   try {
-    await ports.preflight()
+    await withTimeout(ports.preflight(), withinMs)
     return true
   } catch (error) {
     _cl('preflight:', messageOf(error))
@@ -227,7 +229,7 @@ export async function acceptCall(): Promise<void> {
   if (call?.state !== 'ringing_in') return
   const rings = (): boolean => isCurrent(call) && call.state === 'ringing_in'
   ports.prime()
-  if (!(await isSound())) return call.end('error')
+  if (!(await isSound(RING_TIMEOUT_MAX))) return call.end('error')
   if (!rings()) return
   ports.ring(null)
   // Wherever they answered: its "Decline" would end the talk.

@@ -56,9 +56,10 @@ export class Places {
 }
 
 let nextSlot = 0
-/** Pieces leave one after another, at most twelve a second. */
+/** Pieces leave one after another, at most twelve a second, also after the clock on the wall was set back. */
 export async function paced(): Promise<void> {
-  const slot = Math.max(now(), nextSlot)
+  const at = performance.now()
+  const slot = Math.max(at, nextSlot)
   nextSlot = slot + F2_GAP_MS
-  if (slot > now()) await sleep(slot - now())
+  if (slot > at) await sleep(slot - at)
 }

@@ -76,3 +76,15 @@ test('two who look at the sound of a call at once both hear of it, and nobody wa
   await vi.advanceTimersByTimeAsync(3000)
   expect(told).toEqual([2, 2, undefined])
 })
+
+test('whoever has no sound output, so that nothing can be played, is heard all the same', async () => {
+  vi.useFakeTimers()
+  const listen = vi.fn(async () => {})
+  vi.stubGlobal('navigator', { userAgent: '' })
+  vi.stubGlobal('Worker', class {})
+  const playCtx = { resume: async () => {}, audioWorklet: { addModule: () => new Promise(() => {}) } }
+  const session = Object.assign(Object.create(MediaSession.prototype) as object, { playCtx, listen }) as unknown as MediaSession
+  void session.start()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(listen).toHaveBeenCalledOnce()
+})

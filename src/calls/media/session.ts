@@ -25,6 +25,8 @@ import type { SoundFigures, SoundNews, SoundOrder } from './sound.worker.ts'
 const CALL_EPOCH_MS = 60_000
 const callEpochAt = (start: number, now: number): number => Math.floor(Math.max(0, now - start) / CALL_EPOCH_MS) >>> 0
 const FIGURES_MS = 3000
+/** Whoever has no sound output is heard all the same: the other side waits 15 s. */
+const PLAYOUT_MS = 4000
 
 /** Gives a track's samples without an audio graph. Not every browser has it. */
 type TrackReader = new (init: { track: MediaStreamTrack }) => { readable: ReadableStream<AudioData> }
@@ -98,7 +100,7 @@ export class MediaSession {
       const url = await sriWorkerUrl(soundWorker)
       if (this.over) return
       this.worker = new Worker(url, { type: 'module' })
-      await this.startPlayout()
+      await withTimeout(this.startPlayout(), PLAYOUT_MS)
     } catch (error) {
       // The other side still hears this one.
       _cl('playout:', messageOf(error))

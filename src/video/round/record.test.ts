@@ -21,7 +21,7 @@ test('a call that rings while the camera is about to open keeps it shut', async 
   expect([stop.mock.calls.length, isRecording()]).toEqual([1, false])
 })
 
-test('a call that rings in the first second of a film turns the camera off at once, and what was recorded is there', async () => {
+test('a call that rings in the first second of a film turns the camera off at once, whatever the clock does, and what was recorded is there', async () => {
   vi.useFakeTimers()
   document.body.innerHTML = readFileSync('page/circle.html', 'utf8')
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
@@ -33,14 +33,14 @@ test('a call that rings in the first second of a film turns the camera off at on
     #since = 0
     start(): void {
       this.state = 'recording'
-      this.#since = Date.now()
+      this.#since = performance.now()
     }
     pause(): void {
       this.state = 'paused'
     }
     // Some give nothing of their first second.
     stop(): void {
-      const data = new Blob(Date.now() - this.#since < 1000 ? [] : ['film'])
+      const data = new Blob(performance.now() - this.#since < 1000 ? [] : ['film'])
       this.state = 'inactive'
       this.dispatchEvent(Object.assign(new Event('dataavailable'), { data }))
       this.dispatchEvent(new Event('stop'))
@@ -48,6 +48,7 @@ test('a call that rings in the first second of a film turns the camera off at on
   })
   await startCircleRec({ key: 'a', takesRecordings: true } as Conversation)
   await vi.advanceTimersByTimeAsync(200)
+  vi.setSystemTime(Date.now() - 3_600_000)
   hush()
   await vi.advanceTimersByTimeAsync(1000)
   expect([stop.mock.calls.length, document.querySelector('#circleModal')!.classList.contains('review')]).toEqual([1, true])

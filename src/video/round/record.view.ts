@@ -3,7 +3,7 @@ import { hush, isOnPhone, isRecording, joinAudible } from '../../base/audible.ts
 import { messageOf } from '../../base/errors.ts'
 import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { now, sleep } from '../../base/time.ts'
+import { sleep } from '../../base/time.ts'
 import { conversation, shownConversation } from '../../chats/index.ts'
 import { closeModal, el, openModal } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
@@ -30,6 +30,7 @@ interface Recording {
   facing: 'user' | 'environment'
   stream?: MediaStream
   recorder?: MediaRecorder
+  /** By no clock that can be set back: the camera would go on for as long. */
   since: number
   seconds: number
   tick?: ReturnType<typeof setInterval>
@@ -103,7 +104,7 @@ async function record(mine: Recording): Promise<void> {
   const preview = el<HTMLVideoElement>('circlePrev')!
   Object.assign(preview, { srcObject: stream, muted: true, loop: false })
   void preview.play().catch(() => {})
-  mine.since = now()
+  mine.since = performance.now()
   mine.tick = setInterval(() => tick(mine), SLICE_MS)
   setCircleState('live')
 }
@@ -111,7 +112,7 @@ async function record(mine: Recording): Promise<void> {
 const stop = (stream?: MediaStream | null): void => stream?.getTracks().forEach((track) => track.stop())
 
 function tick(mine: Recording): void {
-  mine.seconds = Math.min(VN_MAX, (now() - mine.since) / 1000)
+  mine.seconds = Math.min(VN_MAX, (performance.now() - mine.since) / 1000)
   el('circleDur')!.textContent = fmtDur(Math.floor(mine.seconds))
   el<HTMLButtonElement>('circleDone')!.disabled = mine.seconds < SHORTEST_S
   if (mine.seconds >= VN_MAX) void stopCircleRec()
@@ -126,7 +127,7 @@ export async function stopCircleRec(): Promise<void> {
   const { recorder } = mine
   if (recorder?.state !== 'recording') return
   // Only a call that rings comes so early.
-  await sleep(mine.since + SHORTEST_S * 1000 - now())
+  await sleep(mine.since + SHORTEST_S * 1000 - performance.now())
   endRecorder(recorder)
 }
 

@@ -2,7 +2,7 @@
 import { messageOf } from '../../../base/errors.ts'
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
-import { now, sleep } from '../../../base/time.ts'
+import { sleep } from '../../../base/time.ts'
 import { bodyOf, conversations, type Conversation } from '../../../chats/index.ts'
 import { fcBackoffClear } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
@@ -34,14 +34,14 @@ export async function retryFailed(m: Message): Promise<void> {
     return markDirty('chat')
   }
   retryBusy.add(m.id)
-  const since = now()
+  const began = performance.now()
   markDirty('chat')
   try {
     await again()
   } catch (error) {
     console.warn('Zelna: retry failed', messageOf(error))
   } finally {
-    await sleep(SPIN_MS - (now() - since))
+    await sleep(SPIN_MS - (performance.now() - began))
     retryBusy.delete(m.id)
     save('retry')
     markDirty('chat', 'contacts')
