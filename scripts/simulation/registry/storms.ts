@@ -105,9 +105,6 @@ class Play {
     const { town, chance } = this
     if (this.isYoung) {
       await this.#pass(chance.between(40, 100))
-      // Whoever was lied to at its first start signs after the first line: with those who come late and those who leave it would be one too many.
-      const end = town.clock.now + LINE_S * 1000
-      while (this.#silentSince(0).some(({ life }) => life) && town.clock.now < end) await this.#pass(5)
       for (const house of this.liars.houses) this.#leave(house)
       for (const house of town.houses) if (!house.life && town.file.includes(house)) await town.open(house)
       await this.#level(LATE_S)
@@ -144,10 +141,9 @@ class Play {
     const calm = this.#calm.at(-1)
     if (calm) calm.from = town.clock.now
     await this.#pass(20)
-    // Whoever was lied to at its first start signs after the first line, and whose wishes are not heard by the turn has no weight from
-    // then on: both are as good as away.
+    // Whose wishes are not heard by the turn has no weight from then on, and is as good as away.
     const end = town.clock.now + LINE_S * 1000
-    while ((this.#silentSince(0).length || this.#unheard().length) && town.clock.now < end) await this.#pass(5)
+    while (this.#unheard().length && town.clock.now < end) await this.#pass(5)
   }
 
   /** Honest relays whose votes count, and who did not yet say in this week whom they want in the table. */
