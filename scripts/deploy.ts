@@ -114,8 +114,8 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
     `<link rel="preload" as="fetch" type="application/wasm" crossorigin href="${core}">`,
   ]
   const scripts = [`<script src${attributes(configFile)}></script>`, `<script type="module" src${attributes(startFiles[0]!)}></script>`]
-  // Replacements as functions: a "$" in a script is a "$".
-  const page = html.replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  '))
+  // A first visit pays for each indent. Replacements as functions: a "$" in a script is a "$".
+  const page = html.replace(/\n\s+/g, '\n').replace('%head%', () => head.join('\n  ')).replace('%scripts%', () => scripts.join('\n  '))
   writeFileSync(join(out, 'index.html'), page)
   if (releaseKey) signRelease(out, releaseKey, names?.checkpoint)
 }

@@ -6,7 +6,7 @@ import { closeModal, el } from '../kit/index.view.ts'
 import { groupKey } from '../state/keys.ts'
 import type { PeerKey } from '../state/types.ts'
 import { nameOfKey } from '../store/index.ts'
-import { groupCreate } from './operations.ts'
+import { groupCreate } from './governing.ts'
 import { candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
 
 export function openCreateGroup(): void {

@@ -13,8 +13,9 @@ import { groupInvites } from './chain.ts'
 import { earlyOf } from './early.ts'
 import { sendGroupFile } from './files.ts'
 import {
-  groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe, type Refusal,
-} from './operations.ts'
+  groupAdd, groupCreate, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe,
+} from './governing.ts'
+import { groupAccept, groupDecline, type Refusal } from './operations.ts'
 import { isOpenGroup, noteFork, sendGroupText } from './talk.ts'
 
 /** One that has ended stays for the others, and is in no list. */

@@ -1,14 +1,14 @@
 /**
  * Groups without a server: a chain that the creator signs, words that members sign for themselves, and a roster that everybody
  * derives from both. events.ts and overlays.ts are what is signed, chain.ts and kept.ts what is held, roster.ts what follows.
- * operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts hears them.
+ * governing.ts, operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts hears them.
  */
 export * from './layout.ts'
 export { gChangedAt, groupInvites, myGroups } from './chain.ts'
+export { groupAccept, groupDecline } from './operations.ts'
 export {
-  groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole,
-  groupWipe,
-} from './operations.ts'
+  groupAdd, groupCreate, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe,
+} from './governing.ts'
 export {
   canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, silenced,
 } from './talk.ts'

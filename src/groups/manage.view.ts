@@ -11,10 +11,9 @@ import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { nameOfKey } from '../store/index.ts'
 import { amSecondary, save } from '../vault/index.ts'
 import { unhex } from '../base/bytes.ts'
+import { groupAdd, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe } from './governing.ts'
 import { GROUP_MAX, POL_ADMINS, POL_ALL, ROLE_ADMIN } from './layout.ts'
-import {
-  groupAdd, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe, type Refusal,
-} from './operations.ts'
+import type { Refusal } from './operations.ts'
 import { groupsMoved } from './ports.ts'
 import { gCanInvite } from './roster.ts'
 import { candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
