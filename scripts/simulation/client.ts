@@ -28,7 +28,7 @@ import { deleteForBoth } from '../../src/contacts/remove.ts'
 import { call_frame_req, card_decode, coreInit, open_local, queue_card_ext, set_delivery_v2 } from '../../src/core/index.ts'
 import { fetchFile, fileState, retrySend, sendFile } from '../../src/files/index.ts'
 import {
-  deleteGroupMessage, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe,
+  clearGroupChat, deleteGroupMessage, groupAccept, groupAdd, groupCreate, groupDecline, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe,
   retryGroupMessage, sendGroupFile, sendGroupText,
 } from '../../src/groups/index.ts'
 import {
@@ -216,6 +216,7 @@ export async function start(around: Surroundings) {
       accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
       rename: groupRename, policy: groupSetPolicy, role: groupSetRole, disband: groupWipe, retry: retryGroupMessage,
       takeBack: (id: string, message: string) => deleteGroupMessage(id, message, true),
+      clear: clearGroupChat,
       say: (id: string, text: string) => sendGroupText(id, text, null),
       attach: (id: string, name: string, bytes: Uint8Array) =>
         sendGroupFile(id, { bytes: new Blob([bytes as BlobPart]), name, mime: 'application/octet-stream' }),

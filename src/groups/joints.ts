@@ -3,10 +3,12 @@ import { plugNeighbours } from '../messaging/index.ts'
 import { plugNote } from '../vault/index.ts'
 import { flushGroups, groupCopiesLost, groupCopyLeft, memberAnew } from './duties.ts'
 import { joinGroupFiles } from './files.ts'
-import { takeSaid } from './talk.ts'
+import { emptied, takeSaid, takeUnsaid } from './talk.ts'
 
 export function joinGroups(): void {
   joinGroupFiles()
   plugNote('group text', takeSaid)
+  plugNote('gone group text', takeUnsaid)
+  plugNote('cleared group', emptied)
   plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, groupCopyLeft, memberAnew })
 }
