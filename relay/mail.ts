@@ -203,7 +203,7 @@ export class Mail {
   private offered(box: Uint8Array, seconds: number): readonly Handle[] {
     const { shelf } = this.boxes
     const today = dayOf(seconds * 1000)
-    return shelf.unserved(box, seconds - OFFER_AGAIN_S).filter((handle) => shelf.labelOf(handle).until > today)
+    return shelf.unserved(box, seconds - OFFER_AGAIN_S, seconds).filter((handle) => shelf.labelOf(handle).until > today)
   }
 
   private proves({ id, key, signature }: ReturnType<typeof readFetchEntry>): boolean {

@@ -274,6 +274,9 @@ describe('mail', () => {
     expect((await fetch(caller, [box])).envelopes).toEqual([])
     time += DAY
     expect((await fetch(caller, [box])).envelopes).toEqual([envelope])
+    // The clock had been ahead.
+    time -= DAY
+    expect((await fetch(caller, [box])).envelopes).toEqual([envelope])
 
     const ack = (key: Uint8Array, tag = envelope.slice(35, 51)) =>
       caller.mail({ kind: 'Ack', cell: { mailbox: box.id, day: TODAY, opened: [{ tag, key }] } })

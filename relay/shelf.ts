@@ -88,8 +88,9 @@ export class Shelf {
   }
 
   /** Those of a box that were not handed out since a moment, given in seconds. */
-  unserved(box: Uint8Array, since: number): Handle[] {
-    return this.places(box).filter((place) => this.servedAt[place]! <= since).map((place) => this.handle(place))
+  unserved(box: Uint8Array, since: number, now: number): Handle[] {
+    // The clock may have been set back.
+    return this.places(box).filter((place) => this.servedAt[place]! <= since || this.servedAt[place]! > now).map((place) => this.handle(place))
   }
 
   /** Those that carry one of these marks. */
