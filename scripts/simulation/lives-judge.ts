@@ -1,5 +1,5 @@
 /** What people said in their lives, and what each of them must find in the end. */
-import type { Line } from './client.ts'
+import type { Line, SimClient } from './client.ts'
 import type { Person, World } from './world.ts'
 
 interface Said {
@@ -33,6 +33,7 @@ export class LivesJudge {
   readonly #faults = new Set<string>()
   /** Whose device went back to how it was: what was said in between may lack with them, and what they said with others. */
   readonly #gaps = new Map<Person, { from: number; to: number }[]>()
+  readonly #lost = new Map<Person, ReadonlySet<string | undefined>>()
   readonly #copiedAt = new Map<Person, number>()
   readonly #followsSince = new Map<Person, number>()
 
@@ -127,9 +128,18 @@ export class LivesJudge {
   putBack(person: Person): void {
     this.forgets(person, this.#copiedAt.get(person)!)
   }
+  shownTo(client: SimClient): Set<string | undefined> {
+    const said = this.people.flatMap(({ key }) => (client.state.contacts[key] ? client.lines(key) : []))
+    return new Set([...said, ...client.state.groups[this.group!]?.messages ?? []].map(({ text }) => text))
+  }
+  /** `had`: what stood on the device that they had until now. Some of it may have come after the copy, however long ago it was said. */
+  keepsOnly(person: Person, had: ReadonlySet<string | undefined>): void {
+    const kept = this.shownTo(person.client!)
+    this.#lost.set(person, new Set([...this.#lost.get(person) ?? [], ...[...had].filter((text) => !kept.has(text))]))
+  }
   /** A file may have come long after it was sent, and is not sent twice. */
   #isForgotten({ at, text }: Said, ...who: Person[]): boolean {
-    return who.some((person) => this.#gaps.get(person)?.some(({ from, to }) => (at >= from || text.startsWith('file-')) && at <= to))
+    return who.some((person) => this.#lost.get(person)?.has(text) || this.#gaps.get(person)?.some(({ from, to }) => (at >= from || text.startsWith('file-')) && at <= to))
   }
 
   /** Of one look: with years of history it takes a moment to read them. */

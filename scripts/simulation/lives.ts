@@ -3,6 +3,7 @@
  * hours or weeks and come back, for days or for months. Or they only look in now and then, and months pass in seconds. All waits are as long as they are for people. Meanwhile devices, lines and
  * relays fail as they do. In the end everything works again, and everybody has what was said to them, once and in order.
  */
+import type { SimClient } from './client.ts'
 import { Chance } from './clock.ts'
 import type { Copy } from './disk.ts'
 import { LivesJudge } from './lives-judge.ts'
@@ -290,7 +291,9 @@ class Lives {
     }
     this.#copies.delete(person)
     this.judge.putBack(person)
+    const had = this.judge.shownTo(person.client ?? (await openAlone(person)))
     await newPhone(person, copy)
+    this.judge.keepsOnly(person, had)
   }
 
   async mend(): Promise<void> {
@@ -339,15 +342,21 @@ const still = (chance: Chance): Uint8Array => Uint8Array.from([
   0, 0, 0, 8, 0x49, 0x44, 0x41, 0x54, ...chance.bytes(1000),
 ])
 
+/** Without a network. */
+async function openAlone(person: Person): Promise<SimClient> {
+  const lines = person.lines.map(({ state }) => state)
+  for (const line of person.lines) line.set('down')
+  const client = await person.open()
+  person.lines.forEach((line, at) => line.set(lines[at]!))
+  return client
+}
+
 /** An old copy of the account is opened as by an import: all sessions begin anew. */
 async function newPhone(person: Person, copy: Copy): Promise<void> {
   person.kill()
   person.disk.putBack(copy, true)
-  const lines = person.lines.map(({ state }) => state)
-  for (const line of person.lines) line.set('down')
-  const client = await person.open()
+  const client = await openAlone(person)
   client.putBack()
-  person.lines.forEach((line, at) => line.set(lines[at]!))
   person.world.tell(`${person.name} has a new phone, with an older copy`)
 }
 

@@ -5,7 +5,7 @@ import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import { plugStore, wentToArchive } from '../store/index.ts'
 import { sendKey } from './engine/marks.ts'
-import { f2, loadFiles, savedFiles } from './records.ts'
+import { f2, loadFiles, recordOf, savedFiles } from './records.ts'
 import { followToArchive, takeOverMarks } from './receiving/download.ts'
 import { hurryOlderRoad, olderRoadAgain, plugOlderRoad } from './road.ts'
 import { fileMarks } from './sending/marks.ts'
@@ -29,6 +29,7 @@ export function joinFiles(): void {
     },
     fileMailInvisible: filesInvisible,
     fileMarks,
+    fileIsOffered: ({ id }) => !!recordOf(id),
   })
   plugStore({ heldRecords: () => Object.keys(f2.out).map(sendKey) })
   wentToArchive.on(followToArchive)

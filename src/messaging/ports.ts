@@ -68,6 +68,8 @@ export interface Neighbours {
   fileMailLoaded(stored: unknown): void
   fileMailInvisible(): void
   fileMarks(): FileMarks | undefined
+  /** Relays still have this file of ours, and its link can go again. */
+  fileIsOffered(m: Message): boolean
 
   // Groups
   /** A replaced session took the member's copies of these messages along before any relay had them for sure. */
@@ -119,6 +121,7 @@ const nobody: Neighbours = {
   fileMailLoaded() {},
   fileMailInvisible() {},
   fileMarks: () => undefined,
+  fileIsOffered: () => true,
   groupCopiesLost() {},
   groupCopyLeft() {},
   recordPutBack() {},

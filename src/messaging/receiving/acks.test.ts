@@ -95,6 +95,18 @@ describe('an acknowledgement', () => {
     expect([lost.failed, lost.st]).toEqual([undefined, 2])
   })
 
+  test.each([['not while its link can go again', true, undefined], ['once relays have let go of it', false, true]] as const)(
+    'shows a file as lost that nobody confirmed: %s', (_when, isOffered, failed) => {
+      plugNeighbours({ fileIsOffered: () => isOffered })
+      const file: Message = { who: 'me', id: 'f', ts: Date.now() - 99 * DAY, was: [1], file: { name: 'a', mime: '', size: 1, f2: '1'.repeat(32) } }
+      anna.messages.unshift(file)
+      state.migStart[ANNA] = Date.now() - DAY
+      anna.lastIn = Date.now()
+      lookAfter()
+      expect(file.failed).toBe(failed)
+    },
+  )
+
   test.each<[string, Partial<Contact>, boolean]>([
     ['somebody invisible has read it, most likely', { sx: { r: 'i', ok: true, t0: 0 } }, false],
     ['who began this session has nothing to confirm yet', { sx: { r: 'r', ok: true, t0: 0 } }, true],
