@@ -22,7 +22,7 @@ import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
 import { revokeInvite } from './invites.ts'
 import { joinContacts } from './joints.ts'
-import { clearChat, clearChatHistory, deleteContact, deletedByPeer, deleteForBoth } from './remove.ts'
+import { clearChat, clearChatHistory, deleteContact, deletedByPeer, deleteForBoth, UNASKED } from './remove.ts'
 
 let notices: string[]
 let key: PeerKey
@@ -200,6 +200,7 @@ it('a tab that only reads changes nobody, and says so each time', async () => {
   for (const change of [togglePin, toggleMute, toggleUnreadMark, blockContact, unblockContact, deleteContact, clearChatHistory]) await change(key)
   expect(everything()).toBe(before)
   expect(notices).toHaveLength(7)
+  expect([await deleteForBoth(key), device.isOn(UNASKED), everything()]).toEqual(['unsent', false, before])
 })
 
 it('a chat that the other side deleted leaves one line among the own notes, which names nobody', () => {

@@ -149,6 +149,7 @@ export type WipeOutcome = 'asked' | 'unsent'
  */
 export async function deleteForBoth(key: PeerKey): Promise<WipeOutcome> {
   leave(key, 'parting', keepWay)
+  if (!state.contacts[key]?.groupOnly) return 'unsent' // This tab only reads by now, and has said so.
   const sealed = await sendWipe(key)
   // Added again meanwhile, and perhaps written to: the request goes on by itself, ahead of that.
   if (state.contacts[key] && !state.contacts[key].groupOnly) return 'asked'
