@@ -137,13 +137,14 @@ export function retryGroupMessage(gid: Hex, m: Message): void {
 export function creatorCalled(g: GroupRecord): void {
   const mine = g.messages.filter(({ who, ctr }) => who === 'me' && ctr !== undefined)
   const missed = mine.filter(({ gFail }) => gFail?.includes(g.creator!))
-  for (const m of missed) {
-    if (m.failed) continue
-    // Who has heard nothing yet has forgotten no number, and reads all in its order. Else what waits already goes behind the others, too.
+  const left = missed.filter(({ failed }) => !failed)
+  // Once all of them wait they have their order, and the creator may send a long chain in many frames.
+  for (const m of left.every(({ pending }) => pending) ? [] : left) {
+    // Who has heard nothing yet has forgotten no number. Else what waits already goes behind the others, too.
     if (missed.length === mine.length) m.pending = true
     else retryGroupMessage(g.id, m)
   }
-  if (missed.length) void flushGroups()
+  void flushGroups()
 }
 
 // ── Hearing ──────────────────────────────────────────────────────────────────────────────────────────────────────
