@@ -22,6 +22,8 @@ let clearing: Promise<boolean> | undefined
 export async function nsCleared(): Promise<boolean> {
   const salt = device.get(COMES)
   if (salt === null || salt !== keys.vaultSaltHex) return true
+  // Not on the disk yet: where that refuses, the old account goes on, and its payments with it.
+  if (run._adopting && !run.locking) return false
   return (clearing ??= idbRun(IDB_NS(), STORE, 'readwrite', (records) => void records.clear(), { strict: true }).then(({ ok }) => {
     if (ok) device.remove(COMES)
     return ok

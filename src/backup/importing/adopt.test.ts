@@ -132,6 +132,21 @@ describe('an imported account', () => {
     expect([await idbGetFile('fabcdefgh1'), device.get('zelna_panic')]).toEqual([enc('old photo'), '{}'])
   })
 
+  it('that the disk does not take leaves all that names and money of the old one keep, whoever looks there meanwhile', async () => {
+    const { file: disk } = tickets
+    tickets.file = {
+      ...disk,
+      async write(copy, key) {
+        if (hex(state.mySign!) === hex(mine)) return disk.write(copy, key)
+        await nsIdb.get('rc:anna')
+        return { ok: false, code: 'io' }
+      },
+    }
+    expect((await bkAdopt(file, PASSWORD, 'away', {})).ok).toBe(false)
+    tickets.file = disk
+    expect(await nsIdb.keys()).toEqual(['rc:anna'])
+  })
+
   it('that the disk does not take leaves the call for help with whom it was meant for', async () => {
     await setDevicePassword('Older-Pass1')
     storeSos({ alert: '08ff', addr: 'somebody' })
