@@ -52,6 +52,18 @@ test('a text to a group that was taken back stays with nobody, and a cleared cha
   expect([texts(anna), texts(bert)]).toEqual([[], ['hello']])
 })
 
+test('whom a creator removed right before the page was closed reads nothing more', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  await world.pass(30 * SECOND)
+  anna.client!.groups.remove(id, bert.key)
+  anna.kill()
+  await anna.open()
+  anna.client!.groups.say(id, 'among us')
+  await until(() => texts(clara).includes('among us') && group(clara)!.roster.length === 2)
+  await world.pass(10 * SECOND)
+  expect(texts(bert)).toEqual([])
+})
+
 test('whom a member invites reads along, and whom the creator removes reaches nobody', async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   bert.client!.add(clara.client!.card(), 'Clara', false)

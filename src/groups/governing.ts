@@ -4,6 +4,7 @@ import { t } from '../base/text.ts'
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { jot } from '../vault/index.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { oweAll, oweChain, oweWord } from './duties.ts'
 import { gBuildAddPayload, gParseEvent, gSignGenesis } from './events.ts'
@@ -85,8 +86,10 @@ export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   if (readOnly()) return readOnly()
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
   if (k === g.creator || !g.roster.includes(k)) return undefined
+  const before = g.log.length
   vouchFor(g, k)
   if (!sayNext(g, OP_REMOVE, unhex(k))) return notApplied(g)
+  jot('removed', `${gid}/${k}`, { gid, wires: g.log.slice(before).map(({ wire }) => wire) })
   delete g.told?.[k]
   oweChain(g, others(g))
   dropStranger(k)
