@@ -19,7 +19,7 @@ import { startCall } from '../../src/calls/index.ts'
 import { callRoad } from '../../src/calls/meeting/supervisor.ts'
 import { plugCalls } from '../../src/calls/ports.ts'
 import { activeCall, type CallRecord } from '../../src/calls/record.ts'
-import { createChannel, sendPost, subscribeCard } from '../../src/channels/index.ts'
+import { createChannel, repostChannelPost, sendPost, subscribeCard } from '../../src/channels/index.ts'
 import { closeChat } from '../../src/chats/index.ts'
 import { avReviewDone, avSetMyBytes } from '../../src/contacts/avatars/own.ts'
 import { blockContact, clearChat, deleteContact, selectContact } from '../../src/contacts/index.ts'
@@ -124,6 +124,8 @@ export async function start(around: Surroundings) {
     again: left(m) > 1 || !!m.r2?.n, timed: !!m.ttlMs,
   })
 
+  /** Whose button takes no second press yet. */
+  const pressed = new Set<object>()
   const unsealed = new WeakMap<object, Message>()
   /** What left the live list, as pages of older messages bring it. */
   const older = (key: PeerKey): Message[] => {
@@ -226,6 +228,13 @@ export async function start(around: Surroundings) {
       create: createChannel, follow: subscribeCard, post: (id: string, text: string, files: readonly Uint8Array[] = []) =>
         sendPost(id, text, files.map((bytes, at) => ({ bytes: new Blob([bytes as BlobPart]), name: `${at}.bin`, mime: 'application/octet-stream' }))),
       posts: (id: string) => (state.channels[id]?.posts ?? []),
+      /** Presses "Post again" wherever it is offered. Gives their texts. */
+      postAgain: async (id: string): Promise<string[]> => {
+        const lost = state.channels[id]?.posts.filter((post) => post.lost && !pressed.has(post)) ?? []
+        for (const post of lost) pressed.add(post)
+        for (const post of lost) await repostChannelPost(state.channels[id]!, post).finally(() => pressed.delete(post))
+        return lost.map(({ text }) => text)
+      },
     },
     picture: async (bytes: Uint8Array): Promise<void> => {
       // A browser opens a picture before anybody sees it.

@@ -29,6 +29,8 @@ export class LivesJudge {
   channel: { id: string; owner: Person; card: string } | undefined
   /** By where it was said: a person's and a friend's name, or of a group or channel. */
   readonly #said = new Map<string, Said[]>()
+  /** What found its place taken, as after an old copy, stands where it was published anew. */
+  readonly #postedAgain = new Set<string>()
   readonly #places = new Map<string, number>()
   readonly #faults = new Set<string>()
   /** Whose device went back to how it was: what was said in between may lack with them, and what they said with others. */
@@ -72,6 +74,9 @@ export class LivesJudge {
     const said = this.#said.get('channel') ?? []
     this.#said.set('channel', [...said, { text, at, by, to: this.people.filter((one) => one !== by && this.#followsSince.has(one)) }])
     this.world.tell(`${by.name} posts ${text}`)
+  }
+  postsAgain(texts: readonly string[]): void {
+    for (const text of texts) this.#postedAgain.add(text)
   }
   follows(person: Person): void {
     if (!this.#followsSince.has(person)) this.#followsSince.set(person, this.world.clock.now)
@@ -194,7 +199,7 @@ export class LivesJudge {
         wrong.push(`${one.text} is marked with ${line.pending ? 'a clock' : 'one tick'}`)
       }
       // In older history it waits for whoever reads back so far. Relays keep no file for ever, and its reader is told.
-      const isHere = ['here', 'stranger', ...(this.world.clock.now - one.at > FILES_KEPT_MS ? ['missing'] : [])].includes(files.get(one.text)!)
+      const isHere = ['here', 'stranger', ...(this.world.clock.now - one.at > FILES_KEPT_MS ? ['missing', 'gone'] : [])].includes(files.get(one.text)!)
       if (one.text.startsWith('file-') && !isMissed && !isHere && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
     }
     const due = said.filter(({ text }) => !written.get(text)?.failed)
@@ -248,7 +253,7 @@ export class LivesJudge {
       if (!posts) return this.#followsSince.has(reader) ? [`${reader.name} has no channel`] : []
       const owned = reader === this.channel!.owner
       const stuck = owned ? posts.filter(({ pend, lost }) => pend || lost).map(({ text }) => `${text} has not left`) : []
-      return [...stuck, ...this.#compare('in the channel', reader, said.filter(({ to }) => owned || to.includes(reader)), posts.map(({ text }) => ({ text })))]
+      return [...stuck, ...this.#compare('in the channel', reader, said.filter(({ to }) => owned || to.includes(reader)), posts.map(({ text }) => ({ text, again: this.#postedAgain.has(text) })))]
     })
   }
 }

@@ -185,6 +185,7 @@ class Lives {
       client.channels.follow(judge.channel.card)
       judge.follows(person)
     }
+    if (judge.channel?.owner === person) void client.channels.postAgain(judge.channel.id).then((texts) => judge.postsAgain(texts))
     for (const other of this.people) for (const file of client.files(other.key)) if (file.who === 'them' && file.waitsForPress) void file.fetch()
   }
 
