@@ -252,7 +252,9 @@ export class LivesJudge {
       const posts = reader.client?.state.channels[id]?.posts
       if (!posts) return this.#followsSince.has(reader) ? [`${reader.name} has no channel`] : []
       const owned = reader === this.channel!.owner
-      const stuck = owned ? posts.filter(({ pend, lost }) => pend || lost).map(({ text }) => `${text} has not left`) : []
+      // A power cut may take the files of one that was just written, and it says so.
+      const forgotten = new Set(said.filter((one) => this.#isForgotten(one, reader)).map(({ text }) => text))
+      const stuck = owned ? posts.filter(({ pend, lost, text }) => pend || (lost && !forgotten.has(text))).map(({ text }) => `${text} has not left`) : []
       return [...stuck, ...this.#compare('in the channel', reader, said.filter(({ to }) => owned || to.includes(reader)), posts.map(({ text }) => ({ text, again: this.#postedAgain.has(text) })))]
     })
   }
