@@ -162,6 +162,8 @@ export class Agreement implements Order {
   #silentSince = 0
   /** The least that others knew since this program runs, by their own word: those who forgot nothing, and in a young network all. */
   readonly #knew = new Map<string, number>()
+  /** Number of the block that the present table's chain stands on, if this program saw it as the newest final one. */
+  #first: number | undefined
   readonly #answered = new Map<string, { top: number; signs: boolean }>()
   #isAskingAnew = false
   readonly #asking = new Set<string>()
@@ -225,6 +227,8 @@ export class Agreement implements Order {
     this.#isAskingAnew = false
     this.#blocks = new Blocks(ground, (week) => this.#table(week), (place) => this.#onFinal(place), () => this.#onSplit())
     this.isRunning = true
+    const { block: newest } = this.#blocks.final
+    this.#first = this.#isYoung || isTurn(newest) ? newest.header.number : undefined
     if (!this.#isYoung) this.#knew.clear()
     for (const kept of blocks.sort(inOrder)) if (kept.block.header.number >= ground[0]!.header.number) this.#remember(kept)
     const line = this.#blocks.find(outcome.written.line.id)
@@ -551,6 +555,7 @@ export class Agreement implements Order {
     const { block } = place
     this.#pool.drop(block.entries.map((entry) => hex(entryId(entry))))
     if (isTurn(block)) {
+      this.#first = block.header.number
       try {
         this.#learnTable(place)
       } catch (error) {
@@ -784,12 +789,11 @@ export class Agreement implements Order {
     // Others would have shown a later vote by now.
     if (this.#own) return void (isLong && this.#sign(this.#own))
     // A new store. Whoever was here before the others knew more than the block that this table's chain stands on has nothing to forget.
-    const { block: first } = this.#blocks.final
-    const { number, slot } = first.header
-    if (number && !isTurn(first)) return
-    const knewNothing = table.rows.filter(({ key }) => bytesEq(key, around.key) || (this.#knew.get(hex(key)) ?? Infinity) <= number)
-    const isNew = isLong ? isEnough(weightOf(knewNothing), table.weight) : !number && knewNothing.length === table.rows.length
-    if (isNew) this.#sign({ week: this.#blocks.week, slot, number })
+    const first = this.#first
+    if (first === undefined) return
+    const knewNothing = table.rows.filter(({ key }) => bytesEq(key, around.key) || (this.#knew.get(hex(key)) ?? Infinity) <= first)
+    const isNew = isLong ? isEnough(weightOf(knewNothing), table.weight) : !first && knewNothing.length === table.rows.length
+    if (isNew) this.#sign({ week: this.#blocks.week, slot: 0, number: first })
   }
 
   /**

@@ -254,9 +254,11 @@ test('a relay that heard nothing of a liar when all began signs as soon as the o
   const [deaf, , , liar] = network.relays as [PlayedRelay, PlayedRelay, PlayedRelay, PlayedRelay]
   const ask = network.ask.bind(network)
   network.ask = (from, twin, to, number) => (from === deaf && to === liar.name ? Promise.reject(new Error('silent')) : ask(from, twin, to, number))
+  const say = network.say.bind(network)
+  network.say = (from, twin, word, to) => (from === liar && word.kind === 'Seal' ? undefined : say(from, twin, word, to))
   for (const relay of network.relays) relay.start()
-  // The others have made blocks without it.
-  await network.pass(15)
+  // The others have made blocks without it, and some are final.
+  await network.pass(28)
   liar.kill()
   expect(await untilNewLine(network, deaf)).toBeLessThan(120)
 })
