@@ -10,6 +10,7 @@ import { CLEARCHAT, MSGDEL, WIPE } from '../payload/markers.ts'
 import { plugNeighbours } from '../ports.ts'
 import { keepControl } from '../sending/frames.ts'
 import { RK_GAP, rkOk, rkSpend } from './budget.ts'
+import { sxConfirm } from './commit.ts'
 import { established } from './identity.ts'
 import { withSendLock } from './lock.ts'
 import { earlierWaits, queueInOrder } from './places.ts'
@@ -123,6 +124,13 @@ test('all that somebody has not confirmed goes again, also more than one session
   }
   expect(requeueUnacked(ANNA).size).toBe(2500)
   expect(waiting()).toEqual(anna.messages.map(({ text }) => text))
+})
+
+test.each([[29, undefined], [31, [MID(1)]]])('whoever is heard again after %i days is told what came from them, if relays have let go of that word', (days, told) => {
+  Object.assign(anna, { lastIn: Date.now() - days * DAY, sx: { r: 'r', ok: true, t0: 1 } })
+  state.rxMid[ANNA] = [[MID(1), 1]]
+  sxConfirm(ANNA)
+  expect(state._midAck[ANNA]).toEqual(told)
 })
 
 test('it goes on a new session for two months, as long as its reader knows that it came', () => {

@@ -58,8 +58,8 @@ function sayGone(key: PeerKey, c: Contact, t: number, online: number): void {
   if (c.saved || c.bot) return
   const wentAt = lastLeft()
   const begun = state.migStart[key] ?? 0
-  // They say first what came before a long absence, on a session that begins after it.
-  const hasSaid = isReadUp(key) && since(begun) >= span(HOUR_MS)
+  // They say first what came before a long absence, on a session that begins after it, and when they hear of us again.
+  const hasSaid = isReadUp(key) && since(begun) >= span(HOUR_MS) && (c.lastIn ?? 0) - (c.anew ?? 0) >= span(HOUR_MS)
   const isLost = (m: Message): boolean => {
     const sentAt = m.sat ?? m.ts
     const left = t - sentAt
