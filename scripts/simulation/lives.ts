@@ -314,6 +314,8 @@ class Lives {
       for (const person of this.people) await this.arrive(person)
       // Whoever went back to before they met somebody answers them, or nothing of theirs is opened.
       if (!round) for (const person of this.people) for (const other of this.people) if (person.client!.state.contacts[other.key]) person.client!.say(other.key, this.judge.toPerson(person, other))
+      // A founder who went back to before their group hears of it from the first who writes there.
+      if (!round) for (const person of this.people) if (this.judge.group && this.judge.isMember(person)) person.client!.groups.say(this.judge.group, this.judge.toGroup(person))
       for (let good = 0, left = 12; left > 0 && good < 2; left--) {
         for (const person of this.people) {
           this.#answer(person)

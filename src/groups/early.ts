@@ -46,11 +46,14 @@ export function keepEarly(sender: PeerKey, frame: GroupFrame, at = now()): void 
   save('group-early')
 }
 
+/** Friends have no such mark at all. */
+export const isStranger = (key: PeerKey): boolean => !state.contacts[key] || !!state.contacts[key].unknown
+
 /** Anybody may send such frames: what strangers said of a group goes first, and of these what waits the longest. */
 function makeRoom(): void {
   const held = state.groupsEarly
   const bytes = (): number => Object.values(held).flat().reduce((sum, { frame }) => sum + frame.length / 2, 0)
-  const isOfStrangers = (gid: Hex): boolean => held[gid]!.every(({ from }) => state.contacts[from]?.unknown ?? true)
+  const isOfStrangers = (gid: Hex): boolean => held[gid]!.every(({ from }) => isStranger(from))
   while (Object.keys(held).length > PENDING_GID_MAX || bytes() > UNKNOWN_BYTES_MAX) {
     const gids = Object.keys(held)
     delete held[gids.find(isOfStrangers) ?? gids[0]!]

@@ -91,6 +91,24 @@ test('the first words of a new member wait for the word of who they are, also wh
   expect([g.messages.map((m) => m.text), g.early]).toEqual([['Hello 1', 'Hello 2'], undefined])
 })
 
+test('a founder whose record is older than their group asks the first friend who writes there, and no stranger', () => {
+  const text = gMsgFrame(g, 1, 1, 0, 0, enc('Anybody there?'))
+  state.groups = {}
+  const stranger = signer()
+  sent.length = 0
+  for (const { key } of [stranger, member]) handleGroupFrame(key, text)
+  expect(sent).toEqual([[member.key, gSyncReqFrame(g.id, 0)]])
+})
+
+test('what a friend says of a group that is not known yet outlives all that strangers say of others', () => {
+  const text = (gid: string): Uint8Array => gMsgFrame({ ...g, id: gid }, 1, 1, 0, 0, enc('Hello'))
+  state.groups = {}
+  const known = 'ab'.repeat(16)
+  handleGroupFrame(member.key, text(known))
+  for (let n = 0; n < 200; n++) handleGroupFrame(signer().key, text(n.toString(16).padStart(32, '0')))
+  expect(Object.keys(state.groupsEarly)).toContain(known)
+})
+
 test('what was said of a group before its chain came is shown also after a start in between: nobody sends it again', () => {
   const chain = g.log.map(({ wire }) => wire)
   const text = gMsgFrame(g, 1, 1, 0, 0, enc('Hello'))

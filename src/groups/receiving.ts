@@ -17,7 +17,7 @@ import { askSync, inTime } from './asking.ts'
 import { catchUp, knowsNothing } from './behind.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { flushGroups, oweChain, oweWord } from './duties.ts'
-import { hearMessage, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
+import { hearMessage, isStranger, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
 import { gParseEvent, type GroupEvent } from './events.ts'
 import {
   G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembFrames, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb,
@@ -55,8 +55,11 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
     if (Object.hasOwn(state.groupWiped, gid) || (isMessage && isDeclined(gid))) return
     if (g?.over && gtype === G_SYNCREQ && sender === g.creator) showWhatWasHeld(g, sender, readU64le(body))
     if (g?.over && gtype !== G_INVITE) tellOfEnd(g, sender)
-    if (isMessage || gtype === G_DEL) keepEarly(sender, frame)
-    else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
+    if (isMessage || gtype === G_DEL) {
+      keepEarly(sender, frame)
+      // As a rule the chain is on its way. But a founder whose record is older than their group hears of it from nobody else.
+      if (!g && !isStranger(sender)) askSync(gid, sender, 0)
+    } else if (gtype === G_INVITE) hearEarlyInvite(g, sender, frame)
     // Somebody takes this account for a member: its record may be older than the group. And a creator who waits hears that nothing is known.
     else if (gtype === G_SYNCREQ && !g) askSync(gid, sender, 0)
     return
