@@ -147,3 +147,11 @@ test('a word that finds no session keeps whom no group names any more for a mont
   expect([await wait(-1), await wait(29)]).toEqual([[[bert.key], 1], [[bert.key], 1]])
   expect(await wait(31)).toEqual([[], 0])
 })
+
+test('after an import nobody whom no group names any more gets a new session', async () => {
+  state.groups = {}
+  state.contacts[bert.key]!.groupOnly = true
+  state.outbox = [{ key: bert.key, ctrl: 'reinit', ts: Date.now(), at: Date.now() + 60_000 }]
+  await flushGroups()
+  expect([Object.keys(state.contacts), state.outbox]).toEqual([[], []])
+})

@@ -87,9 +87,10 @@ export function dropStranger(k: PeerKey): void {
   purgePeerState(k)
 }
 
-/** By itself a word begins no session, and to somebody in no group nothing else may ever do. */
+/** By itself a word begins no session, and to somebody in no group nothing else may ever do. A session for nothing shows them this account. */
 const WORD_MS = 30 * DAY_MS
-const waits = (k: PeerKey): boolean => state.outbox.some(({ key, ctrl, ts }) => key === k && !(ctrl && now() - ts > WORD_MS))
+const waits = (k: PeerKey): boolean =>
+  state.outbox.some(({ key, ctrl, ts }) => key === k && ctrl !== 'reinit' && !(ctrl && now() - ts > WORD_MS))
 
 /** Those for whom nothing is on its way: a group that ended may still have to tell them so. */
 export function dropStrangers(): void {

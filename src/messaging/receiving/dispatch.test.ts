@@ -73,16 +73,18 @@ test('the same request clears a chat once, though two devices of a moved account
   expect(left).toEqual([[], ['said before'], [], []])
 })
 
-test('the same request deletes a chat once: what was begun since stays', async () => {
+test('the same request deletes a chat once: what was begun since stays, but for a stranger whom only the request brought back', async () => {
   const request = Uint8Array.of(6, 1, 2, 3, 4)
   const left: number[] = []
   plugHandlers({ ...unheard, WIPE: (peer) => void delete state.contacts[peer] })
-  for (const asked of [request, request, Uint8Array.of(6, 1, 2, 3, 5), Uint8Array.of(6)]) {
-    state.contacts[PEER] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [] }
+  const ask = async (asked: Uint8Array, unknown = false): Promise<void> => {
+    state.contacts[PEER] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [], ...(unknown && { unknown }) }
     await arrive(asked)
     left.push(Object.keys(state.contacts).length)
   }
-  expect(left).toEqual([0, 1, 0, 0])
+  for (const asked of [request, request, Uint8Array.of(...request, ...Array<number>(999).fill(7)), Uint8Array.of(6, 1, 2, 3, 5), Uint8Array.of(6)]) await ask(asked)
+  await ask(request, true)
+  expect(left).toEqual([0, 1, 1, 0, 0, 0])
 })
 
 test('a text that waits for its turn leaves although the peer clears the chat just then', async () => {

@@ -158,10 +158,17 @@ function takePresence(peer: PeerKey, data: Uint8Array): void {
   if (c.caps & CAP_AVATAR && data.length >= 44) neighbours.onAvatarTag(peer, data.slice(36, 44))
 }
 
-/** Remembered apart from the contact, which goes with the chat: asked twice, it would take the chat that was begun since. */
+/** The marker and what names the request: no more of what somebody sends is remembered. */
+const REQUEST_END = 5
+
+/**
+ * Remembered apart from the contact, which goes with the chat: asked twice, it would take the chat that was begun since. A second device
+ * asks on a session of its own, and whom that alone brought back goes again.
+ */
 function wipe(peer: PeerKey, data: Uint8Array): Promise<void> | void {
-  const request = data.length > 1 && hex(data)
-  if (request && state.seenInitSet.has(request)) return
+  const { unknown, messages } = state.contacts[peer]!
+  const request = data.length > 1 && hex(data.subarray(0, REQUEST_END))
+  if (request && state.seenInitSet.has(request) && !(unknown && !messages.length)) return
   if (request) pushSeenInit(request)
   return frameOwner('WIPE')(peer)
 }
@@ -171,7 +178,7 @@ const CLEARINGS_MAX = 8
 function clearChat(peer: PeerKey, data: Uint8Array, rctr: number, ext: Uint8Array | undefined): void {
   const c = state.contacts[peer]!
   // An account that moved by a file may ask from both devices: the second time would take what was said in between.
-  const request = hex(data.subarray(1))
+  const request = hex(data.subarray(1, REQUEST_END))
   if (request && c.clrP?.includes(request)) return
   if (request) c.clrP = [...c.clrP ?? [], request].slice(-CLEARINGS_MAX)
   c.clrR = Math.max(c.clrR ?? 0, rctr)
