@@ -96,7 +96,7 @@ describe('an acknowledgement', () => {
   })
 
   test.each([['not while its link can go again', true, undefined], ['once relays have let go of it', false, true]] as const)(
-    'shows a file as lost that nobody confirmed: %s', (_when, isOffered, failed) => {
+    'shows a file as lost that nobody confirmed, until its reader names it: %s', (_when, isOffered, failed) => {
       plugNeighbours({ fileIsOffered: () => isOffered })
       const file: Message = { who: 'me', id: 'f', ts: Date.now() - 99 * DAY, was: [1], file: { name: 'a', mime: '', size: 1, f2: '1'.repeat(32) } }
       anna.messages.unshift(file)
@@ -104,6 +104,8 @@ describe('an acknowledgement', () => {
       anna.lastIn = Date.now()
       lookAfter()
       expect(file.failed).toBe(failed)
+      handleExt(ANNA, gConcat(Uint8Array.of(3, 8), new Uint8Array(8).fill(0x11)))
+      expect([file.failed, file.st]).toEqual([undefined, 2])
     },
   )
 

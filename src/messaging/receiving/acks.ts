@@ -158,11 +158,14 @@ function leftCount(peer: PeerKey): number {
   return (state.sendCtr[peer] ?? 0) - (at < 0 ? 0 : queue.length - at)
 }
 
+/** What carries a file has no id of its own: whoever got it names the start of the file's, also on a later session. */
+const isFile = ({ file }: Message, mid: Hex): boolean => typeof file?.f2 === 'string' && file.f2.startsWith(mid)
+
 function midAcked(peer: PeerKey, mid: Hex): void {
   const c = state.contacts[peer]
   if (!c) return
   eachMine(c, (m) => {
-    if (m.mid !== mid || m.st === 2) return
+    if ((m.mid !== mid && !isFile(m, mid)) || m.st === 2) return
     m.st = 2
     // The copy that waits to be sent once more is not needed.
     delete m.pending
