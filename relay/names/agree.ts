@@ -151,6 +151,8 @@ export class Agreement implements Order {
   readonly #proposals = new Map<number, Proposal>()
   /** By step and signer: two votes of one in one step are a lie. */
   readonly #seen = new Map<number, Map<string, Vote>>()
+  /** Steps in which this relay voted: while its clock is ahead they are still to come, however long ago that was. */
+  readonly #voted = new Set<number>()
   /** The last vote of each signer, for one that forgot. */
   readonly #newest = new Map<string, Vote>()
   /** What of a block is on the disk. */
@@ -233,7 +235,10 @@ export class Agreement implements Order {
     for (const kept of blocks.sort(inOrder)) if (kept.block.header.number >= ground[0]!.header.number) this.#remember(kept)
     const line = this.#blocks.find(outcome.written.line.id)
     if (line) this.#blocks.certify(line, outcome.written.certificate)
-    const gone = blocks.filter(({ block }) => block.header.number < ground[0]!.header.number).map(({ block }) => block.id)
+    // Votes that were given while the clock was ahead may be for steps that are still to come.
+    const isPast = ({ slot }: Header): boolean => slot <= newest.header.slot
+    for (const { block: { header }, votes } of blocks) if (!isPast(header) && votes.has(this.#row(header.week) ?? -1)) this.#voted.add(header.slot)
+    const gone = blocks.filter(({ block: { header } }) => header.number < ground[0]!.header.number && isPast(header)).map(({ block }) => block.id)
     // Those that came from another relay. What was said of the others is of use to whoever comes back later.
     const news = ground.filter(({ id }) => !blocks.some(({ block }) => bytesEq(block.id, id)))
     await memory.write({ blocks: news.map((block) => ({ block, votes: new Map(), certificate: undefined })), gone })
@@ -453,7 +458,7 @@ export class Agreement implements Order {
     const last = this.#own
     if (this.#mode !== 'signs' || !this.isRunning || slot !== stepOf(this.around.now()) || week !== this.#blocks.week || this.#row(week) === undefined) return false
     // In this very step it may have voted while its clock was ahead.
-    if (this.#openTurn || this.#seen.get(slot)?.has(hex(this.around.key))) return false
+    if (this.#openTurn || this.#voted.has(slot)) return false
     if (!place.parent?.isNotarised || place.parent.block.header.number < this.#blocks.tip.block.header.number) return false
     // What made the last vote right is then still kept to, also by a relay that forgot the votes of others.
     return !last || (slot > last.slot && (week > last.week || (week === last.week && number >= last.number)))
@@ -539,8 +544,12 @@ export class Agreement implements Order {
       this.around.log(`the relay ${signer} voted twice in one step: take its line out of the links file. At ${vote.slot} it signed ${proof}`)
     }
     step.set(signer, vote)
-    if (vote.slot > this.around.now() + EARLY_S) return
-    if (vote.slot >= (this.#newest.get(signer)?.slot ?? 0)) this.#newest.set(signer, vote)
+    if (signer === hex(this.around.key)) this.#voted.add(vote.slot)
+    const soon = this.around.now() + EARLY_S
+    if (vote.slot > soon) return
+    const newest = this.#newest.get(signer)?.slot ?? 0
+    // The clocks of both may have been ahead together.
+    if (vote.slot >= newest || newest > soon) this.#newest.set(signer, vote)
     // This relay voted, and does not know it any more: its store was lost, or an old copy was put back.
     if (signer === hex(this.around.key) && vote.slot > (this.#own?.slot ?? 0) && this.#mode !== 'waits') {
       if (this.#mode === 'signs') this.#silentSince = this.around.now()
@@ -658,7 +667,8 @@ export class Agreement implements Order {
         const line = this.#linesToWrite().find(({ block, certificate }) => certificate || isTurn(block))
         if (!line?.certificate || !this.isRunning) break
         await outcome.certified(line.block, line.certificate, this.#blocksShownBy(line.parent!))
-        const gone = this.#blocks.forget(outcome.written.shown.id, now() - KEEP_S)
+        // By a clock that is ahead it would forget votes for steps that are still to come.
+        const gone = this.#blocks.forget(outcome.written.shown.id, Math.min(now() - KEEP_S, this.#blocks.final.block.header.slot))
         if (gone.length) await memory.write({ gone: gone.map(({ block }) => block.id) })
       }
     } catch (error) {
@@ -688,7 +698,7 @@ export class Agreement implements Order {
     const now = this.around.now()
     const all = [...this.#blocks.all()]
     const least = all.find(({ block, isFinal }) => isFinal && block.header.number === from)?.block.settled ?? from
-    const places = all.filter(({ block: { header }, isNotarised }) => header.number >= least && (isNotarised || header.slot > now - 4 * STEP_S))
+    const places = all.filter(({ block: { header }, isNotarised }) => header.number >= least && (isNotarised || Math.abs(header.slot - now) < 4 * STEP_S))
     return {
       blocks: places.map(({ block, votes, certificate }) => ({ block, votes, certificate })).sort(inOrder),
       yours: this.#newest.get(asker),
@@ -901,6 +911,9 @@ export class Agreement implements Order {
   #forgetOld(slot: number): void {
     for (const old of this.#proposals.keys()) if (old < slot - KEEP_S) this.#proposals.delete(old)
     for (const old of this.#seen.keys()) if (old < slot - KEEP_S) this.#seen.delete(old)
+    // Not by this clock: no block stands below a final one.
+    const { slot: settled } = this.#blocks.final.block.header
+    for (const old of this.#voted) if (old < settled - KEEP_S) this.#voted.delete(old)
     this.#blocks.forgetWaiting(slot - 4 * STEP_S)
   }
 }

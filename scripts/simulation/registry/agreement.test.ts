@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { Tail } from '../../../relay/names/agree.ts'
+import { hex } from '../../../src/base/bytes.ts'
 import { coreInit } from '../../../src/core/index.ts'
 import { blockId } from '../../../src/registry/index.ts'
 import { Chance } from '../clock.ts'
@@ -214,6 +215,31 @@ test.each([[false], [true]])('relays whose clocks were ahead together are bound 
     if (isAnew) relay.start()
   }
   expect(await untilNewLine(network)).toBeLessThan(150)
+  // Nor do they remind each other of it later: whoever lost their store would hear that instead of their last vote.
+  const [one, other] = ahead as [PlayedRelay, PlayedRelay]
+  expect(one.runs[0]!.agreement.tail(other.name, 0).yours!.slot).toBeLessThan(network.now + 10)
+})
+
+test.each([[false], [true]])('relays whose clocks were ahead for long vote no second time in a step (started anew: %s)', async (isAnew) => {
+  const network = await begun(18, 7, 7)
+  const votes = new Map<string, string>()
+  const doubled: string[] = []
+  network.onSaid = (from, word) => {
+    if (word.kind !== 'Vote') return
+    const [step, id] = [`${from.index} at ${word.vote.slot}`, hex(word.vote.id)]
+    if ((votes.get(step) ?? id) !== id) doubled.push(step)
+    votes.set(step, id)
+  }
+  const ahead = network.relays.slice(0, 2)
+  for (const relay of ahead) relay.skew = 1000
+  await network.pass(1000)
+  for (const relay of ahead) {
+    relay.skew = 0
+    if (isAnew) relay.kill()
+    if (isAnew) relay.start()
+  }
+  await network.pass(1100)
+  expect(doubled).toEqual([])
 })
 
 test('a relay that forgot its votes while its clock was ahead signs once that is set right', async () => {
