@@ -52,9 +52,10 @@ test('a text to a group that was taken back stays with nobody, and a cleared cha
   expect([texts(anna), texts(bert)]).toEqual([[], ['hello']])
 })
 
-test('whom a creator removed right before the page was closed reads nothing more', async () => {
+test.each([[''], [' after another change']])('whom a creator removed%s right before the page was closed reads nothing more', async (isNext) => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   await world.pass(30 * SECOND)
+  if (isNext) anna.client!.groups.rename(id, 'Without Bert')
   anna.client!.groups.remove(id, bert.key)
   anna.kill()
   await anna.open()

@@ -80,6 +80,9 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   return undefined
 }
 
+/** A removal stands on what was changed right before it, which the record may lack as well. */
+const CHANGES_BEFORE = 8
+
 /** They are not told. Who knows them from here alone drops what is still on its way to them. */
 export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   const g = state.groups[gid]
@@ -89,7 +92,7 @@ export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   const before = g.log.length
   vouchFor(g, k)
   if (!sayNext(g, OP_REMOVE, unhex(k))) return notApplied(g)
-  jot('removed', `${gid}/${k}`, { gid, wires: g.log.slice(before).map(({ wire }) => wire) })
+  jot('removed', `${gid}/${k}`, { gid, wires: g.log.slice(Math.max(0, before - CHANGES_BEFORE)).map(({ wire }) => wire) })
   delete g.told?.[k]
   oweChain(g, others(g))
   dropStranger(k)
