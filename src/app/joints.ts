@@ -59,7 +59,7 @@ export function joinFloors(): void {
     catalogue: () => namesRoomNow()?.mail.catalogue() ?? [],
     recordPutBack(isHearsay) {
       groupsPutBack(isHearsay)
-      channelsPutBack()
+      channelsPutBack(isHearsay)
     },
   })
   plugFollow(follow)

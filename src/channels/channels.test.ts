@@ -585,6 +585,18 @@ test('whoever went back to an old copy is read by all, though the relay with the
   expect(texts(c)).toEqual(['one', 'two', 'three'])
 })
 
+test('friends who say one after the other that an old copy is in use push no post off the relays', async () => {
+  createChannel('News')
+  houses[0]!.up = false
+  for (const text of ['one', 'two', 'three', 'four']) {
+    channelsPutBack(true)
+    expect(await sendPost(own().id, text)).toBe(true)
+    await drained()
+  }
+  const [first, ...others] = own().posts.map(({ i }) => i) as [number, ...number[]]
+  expect(others).toEqual([1, 2, 3].map((n) => first + n))
+})
+
 test('a post is lost only when its stored bytes are gone for sure', async () => {
   createChannel('News')
   const c = own()
