@@ -11,6 +11,7 @@ import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { save } from '../vault/index.ts'
+import { FEED_KEPT_ITEMS } from '../wire/index.ts'
 import { askAll, readyRelays, type FeedItem } from './pages.ts'
 import { chPubBytes } from './view.ts'
 
@@ -79,6 +80,11 @@ async function isForgotten(c: ChannelRecord): Promise<boolean> {
 
 /** Friends say for weeks, one after the other and without proof, that an old copy is in use. Relays keep only so many places: one leap does for all of them. */
 const LEAP_HOLDS_MS = 90 * DAY_MS
+/** Whoever goes back and forth between two devices puts back a copy each time: half of the places that relays keep stay for posts. */
+function isRoomToLeap({ posts }: ChannelRecord, next: number): boolean {
+  const oldest = posts.find(({ lost }) => !lost)?.i ?? next
+  return next - oldest < FEED_KEPT_ITEMS / 2
+}
 
 /** An old copy of the account is in use again: what was published after it may be lost on the relays, too. `isHearsay`: somebody says so. */
 export function channelsPutBack(isHearsay = false): void {
@@ -114,7 +120,7 @@ export async function ensureOwnerSynced(c: ChannelRecord): Promise<boolean> {
   if (c.isOld) {
     // Readers may have passed places that nobody here knows of, as those on the one relay that is silent now: a post there would be
     // seen by none of them.
-    const mayLack = !end.isSure && since(c.leaptAt ?? 0) > LEAP_HOLDS_MS
+    const mayLack = !end.isSure && since(c.leaptAt ?? 0) > LEAP_HOLDS_MS && isRoomToLeap(c, end.next)
     if (mayLack || (end.next === nextIndex(c) && (await isForgotten(c)))) {
       end.next += UNSEEN
       c.leaptAt = now()
