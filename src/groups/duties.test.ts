@@ -159,11 +159,12 @@ test('after an import nobody whom no group names any more gets a new session', a
 
 test('whoever is removed while their chat waits to be deleted on both sides is still asked for that, and gets nothing else', () => {
   state.groups = {}
-  const asks: OutboxItem = { key: bert.key, ctrl: 'frame', p: '0601020304', ts: Date.now() }
+  const asks: OutboxItem = { key: bert.key, ctrl: 'frame', p: '0601020304', ts: Date.now(), id: 'cf:0601020304' }
   Object.assign(state.contacts[bert.key]!, { groupOnly: true, ctlU: [{ p: '0f', n: 1, s: '', t: 1 }] })
   state.sessions[bert.key] = new Uint8Array(1)
   state.outFrames[bert.key] = [{ gm: [g.id, 'said in the group'] }, { cf: '0602030405', n: 1, t: asks.ts }, { cf: asks.p! }]
-  state.outbox = [asks, { ...asks, p: '07' }]
+  // By itself such a one would begin no session.
+  state.outbox = [{ ...asks, rq: 1 }, { ...asks, p: '07' }]
   dropStranger(bert.key)
   expect([state.outbox, state.contacts[bert.key]!.ctlU, state.sessions, state.outFrames]).toEqual([[expect.objectContaining({ p: '0602030405' }), asks], undefined, {}, {}])
   for (const item of state.outbox) item.ts -= 31 * 86_400_000

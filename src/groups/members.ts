@@ -91,10 +91,10 @@ export function dropStranger(k: PeerKey): void {
   delete state.contacts[k]
   purgePeerState(k)
   if (!asks.length) return
-  // On a session of its own, which brings nothing of the group.
+  // On a session of its own, which brings nothing of the group. Also one that waited for the next session: there will be no other.
   const way = (state.contacts[k] = { ...c })
   for (const field of ['sx', 'gmU', 'ctlU'] as const) delete way[field]
-  state.outbox.push(...new Map(asks.map((item) => [item.p, { ...item }])).values())
+  state.outbox.push(...new Map(asks.map(({ p, ts }) => [p, { ...controlItem(k, p!), ts }])).values())
 }
 
 const waits = (k: PeerKey): boolean =>
