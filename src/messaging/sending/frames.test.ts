@@ -64,3 +64,13 @@ test('a beacon that still waits when the person becomes invisible shows nobody t
   await flushFrames(ANNA, true)
   expect(left).toEqual([1, 2, 3])
 })
+
+test('what leaves on a session that was given up meanwhile goes again on the next one', async () => {
+  const ANNA = 'a'.repeat(64)
+  const DAY_MS = 86_400_000
+  const gm: [string, string] = ['a group', 'a text']
+  state.contacts[ANNA] = { name: '', lastSeen: 0, unread: 0, messages: [], sx: { r: 'i', ok: false, t0: Date.now() - 25 * DAY_MS } }
+  state.outFrames[ANNA] = [{ req: '01', gm, n: 4 }, { req: '02', cf: '0a', n: 5, t: 1 }]
+  await flushFrames(ANNA, true)
+  expect(state.contacts[ANNA]).toMatchObject({ gmU: [{ gm, n: 4 }], ctlU: [{ p: '0a', n: 5 }] })
+})

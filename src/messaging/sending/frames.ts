@@ -22,7 +22,7 @@ import { neighbours, surroundings } from '../ports.ts'
 import { bellKeyFor } from '../session/bells.ts'
 import { frameHit } from '../session/bubbles.ts'
 import { extFor } from '../session/ext.ts'
-import { established, sidOf, sxHold } from '../session/identity.ts'
+import { established, isGivenUp, sidOf, sxHold } from '../session/identity.ts'
 import { sendLockBusy, withSendLock } from '../session/lock.ts'
 import { PQ_REFRESH_MS } from '../session/peer-keys.ts'
 import { isClr } from '../session/places.ts'
@@ -215,18 +215,24 @@ function settle(key: PeerKey, queue: readonly OutFrame[], frame: OutFrame): void
   }
 }
 
+/**
+ * The peer will say what came, or has never answered on this session. It may be given up before the last frame has left: then
+ * nothing came, and all of it goes again.
+ */
+const mayGoAgain = (key: PeerKey, c: Contact): boolean => !!c.sync || sxHold(key) || isGivenUp(key)
+
 /** As many as a group keeps. */
 const COPIES_MAX = 400
 /** Until the member confirms its copy, a replaced session may have taken it along. */
 function keepCopy(key: PeerKey, gm: [Hex, string], n: number): void {
   const c = state.contacts[key]
-  if (c && (c.sync || sxHold(key))) c.gmU = [...(c.gmU ?? []), { gm, n, s: sidOf(key) ?? '', t: now() }].slice(-COPIES_MAX)
+  if (c && mayGoAgain(key, c)) c.gmU = [...(c.gmU ?? []), { gm, n, s: sidOf(key) ?? '', t: now() }].slice(-COPIES_MAX)
 }
 
 /** Until the peer confirms a control body, a replaced session sends it again. `n`: -1 rode the initiate itself. */
 export function keepControl(key: PeerKey, p: Hex, n: number, t: number): void {
   const c = state.contacts[key]
-  if (!c || isClr(p) || !(c.sync || sxHold(key))) return
+  if (!c || isClr(p) || !mayGoAgain(key, c)) return
   c.ctlU = [...(c.ctlU ?? []), { p, n, s: sidOf(key) ?? '', t }].slice(-CTL_MAX)
 }
 
