@@ -65,6 +65,17 @@ test.each([[''], [' after another change']])('whom a creator removed%s right bef
   expect(texts(bert)).toEqual([])
 })
 
+test('whom a creator removed and added again right before the page was closed reads on', async () => {
+  const { id, all: [anna, bert] } = await found('anna', 'bert') as { id: string; all: [Person, Person] }
+  await world.pass(30 * SECOND)
+  anna.client!.groups.remove(id, bert.key)
+  anna.client!.groups.add(id, bert.key)
+  anna.kill()
+  await anna.open()
+  anna.client!.groups.say(id, 'among us')
+  await until(() => texts(bert).includes('among us'), MINUTE)
+})
+
 test('whom a member invites reads along, and whom the creator removes reaches nobody', async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
   bert.client!.add(clara.client!.card(), 'Clara', false)

@@ -4,7 +4,7 @@ import { t } from '../base/text.ts'
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
-import { jot } from '../vault/index.ts'
+import { jot, strike } from '../vault/index.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { oweAll, oweChain, oweWord } from './duties.ts'
 import { gBuildAddPayload, gParseEvent, gSignGenesis } from './events.ts'
@@ -53,6 +53,8 @@ export function groupAdd(gid: Hex, k: PeerKey, byWord = false): Refusal {
 
 function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   if (!sayNext(g, OP_ADD, payload)) return notApplied(g)
+  // Where the page dies now, neither counts.
+  strike('removed', `${g.id}/${k}`)
   oweChain(g, others(g))
   oweAll(g, k) // Whoever was here before may have kept nothing.
   changed('group-add')
