@@ -144,7 +144,7 @@ async function isStillNext(c: ChannelRecord): Promise<boolean> {
         break
       }
     }
-    return ensureOwnerSynced(c)
+    return ensureOwnerSynced(c, 0)
   })
 }
 
