@@ -85,8 +85,12 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     }
     // Whom a device that was put back does not know any more notices by its silence, a day after they wrote to it.
     await settle((judge.putBackSome ? 10 : 60) * MINUTE)
-    for (const one of groups) for (const person of people) one.say(person)
-    await settle((judge.putBackSome ? 150 : 60) * MINUTE)
+    // A founder whose copy is older than the group hears of it from a friend who writes there, and that one may join only now.
+    for (let rounds = judge.putBackSome ? 2 : 1; rounds > 0; rounds--) {
+      for (const one of groups) for (const person of people) one.say(person)
+      await settle((judge.putBackSome ? 150 : 60) * MINUTE)
+      if (!judges.some((one) => one.faults().length)) break
+    }
     faults.push(...judges.flatMap((one) => one.faults()))
     if (!faults.length && chance.oneIn(4)) {
       people[0]!.client!.groups.disband(judge.id)
