@@ -2,7 +2,7 @@
 import { state } from '../state/state.ts'
 import { linkParse, openNameRef, type ParsedLink } from '../store/index.ts'
 import { hasNames, namesRoomNow } from './late.ts'
-import { screens } from './late.view.ts'
+import { screens } from './screens/late.view.ts'
 
 const nameIn = (text: string): ParsedLink | undefined => {
   const link = linkParse(text)

@@ -3,7 +3,7 @@ import { markDirty } from '../base/screens.ts'
 import { whenIdle } from '../base/time.ts'
 import type { NameScreens } from '../contacts/index.ts'
 import { namesRoomNow } from './late.ts'
-import { screens } from './late.view.ts'
+import { screens } from './screens/late.view.ts'
 import { namesMoved, namesState, siteAsked } from './now.ts'
 import type { NamesRow, NameWay } from './screens/rows.view.ts'
 

@@ -16,7 +16,7 @@ import { FarMail } from './road/mail.ts'
 import { canStream } from './road/stream.ts'
 import { Sites } from './sites/open.ts'
 import type { Ground, NamesRoom, Own } from './types.ts'
-import { startWork } from './work/miner.ts'
+import { startWork } from './stamps/miner.ts'
 
 const GATES_MS = 1500
 const seconds = (): number => Math.floor(now() / 1000)

@@ -5,7 +5,7 @@ import type { Pin } from './found/pins.ts'
 import type { EntriesDiag } from './road/entries.ts'
 import type { StreamRoute } from './road/stream.ts'
 import type { Price } from './ports.ts'
-import type { Workers } from './work/miner.ts'
+import type { Workers } from './stamps/miner.ts'
 
 type Hex = string
 

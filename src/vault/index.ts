@@ -44,7 +44,7 @@ export { idbDeviceSecret, idbDevPurge, idbDevRead, idbKv, rereadDeviceSecret, ro
 export { rememberCfg, sessKeyClear, sessKeyWrite, setRememberCfg, trySessUnlockWrapped } from './keys/session-key.ts'
 
 // What may be done now, and one clock for what is tried again
-export { job, jobStates, lookAtJobs, may, mayChange, refusal, standsInTheWay, type Clock, type Job, type Obstacle, type Tempo, type Work } from './work.ts'
+export { job, jobStates, lookAtJobs, may, mayChange, refusal, standsInTheWay, type Clock, type Job, type Obstacle, type Tempo, type Work } from './may.ts'
 
 // One writer among the open tabs
 export { amSecondary } from './role.ts'

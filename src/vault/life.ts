@@ -11,7 +11,7 @@ import { _applyRemoteWipe } from './tabs/wipe.ts'
 import {
   beatLiveness, dropLiveness, ensureWriterLock, onPageHidden, onPageVisible, onWantLock, scheduleMirror, yieldWriterLock,
 } from './tabs/writer.ts'
-import { lookAtJobs } from './work.ts'
+import { lookAtJobs } from './may.ts'
 
 const TAB_BEAT_MS = 2000
 

@@ -5,7 +5,7 @@ import { entryId, signEntry, stampKey, writeBody } from '../../registry/index.ts
 import { encode } from '../../wire/index.ts'
 import { CODE, ENTRY, query, type BodyOf } from '../../wire/names/index.ts'
 import type { Ground } from '../types.ts'
-import type { Want } from '../work/pace.ts'
+import type { Want } from '../stamps/pace.ts'
 import { asOwner } from './keys.ts'
 import { heldBack, type KeptName } from './record.ts'
 

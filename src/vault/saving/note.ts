@@ -10,7 +10,7 @@ import { messageOf } from '../../base/errors.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import { keys } from '../secrets.ts'
-import { may } from '../work.ts'
+import { may } from '../may.ts'
 
 const NOTE_KEY = 'zelna_note'
 

@@ -15,7 +15,7 @@ import { rereadVault } from '../saving/reread.ts'
 import { saveFlush, saveNow, vaultInFlight, vaultSettle, wedgeRetry } from '../saving/saving.ts'
 import { keys } from '../secrets.ts'
 import { page } from '../surroundings.ts'
-import { lookAtJobs } from '../work.ts'
+import { lookAtJobs } from '../may.ts'
 import { postToTabs } from './channel.ts'
 
 const WRITER_LOCK = 'zelna-writer'

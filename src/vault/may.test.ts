@@ -5,7 +5,7 @@ import { useLanguage } from '../base/text.ts'
 import { clearRun, run } from '../state/run.ts'
 import { clearState, state } from '../state/state.ts'
 import { keys } from './secrets.ts'
-import { job, jobStates, lookAtJobs, may, mayChange, WORK, type Obstacle, type Tempo, type Work } from './work.ts'
+import { job, jobStates, lookAtJobs, may, mayChange, WORK, type Obstacle, type Tempo, type Work } from './may.ts'
 
 const notices: string[] = []
 beforeEach(() => {

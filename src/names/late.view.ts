@@ -1,7 +1,0 @@
-import { rareRoom } from '../base/late.ts'
-
-declare const __FIRST_REGISTRY__: boolean | undefined
-const isFirst = typeof __FIRST_REGISTRY__ !== 'undefined' && __FIRST_REGISTRY__
-
-/** All screens of names. */
-export const screens = isFirst ? rareRoom(() => import('./first/screens/room.view.ts')) : rareRoom(() => import('./screens/room.view.ts'))
