@@ -7,7 +7,6 @@ import { wireCardQr } from './card-qr.view.ts'
 import { wireContactSheet } from './contact.view.ts'
 import { wireDeleteChoice } from './delete.view.ts'
 import { wireInvites } from './invites.view.ts'
-import { wlWire } from './links.view.ts'
 import { wireProfile } from './profile.view.ts'
 import type { CodeAsker } from './scan.view.ts'
 
@@ -31,12 +30,15 @@ const scanner = lateRoom(() => import('./scan.view.ts'))
 /** A code for somebody else's field, by the camera or from a picture. */
 export const scanCode = (asker: CodeAsker): Promise<void> => scanner.enter(({ openScan }) => openScan(asker)).then(() => {})
 
+const links = lateRoom(() => import('./links.view.ts'))
+
 export function wireContacts(): void {
   wireAdd()
   el('btnScanQR')!.addEventListener('click', () => void scanner.enter(({ openScan }) => openScan()))
   wireProfile()
   wireCardQr()
-  wlWire()
+  el('webLinkBtn')!.addEventListener('click', () => void links.enter(({ shareAny }) => shareAny()))
+  el('myLinksBtn')!.addEventListener('click', () => void links.enter(({ openLinks }) => openLinks()))
   wireInvites()
   wireContactSheet()
   wireDeleteChoice()

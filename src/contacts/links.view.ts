@@ -9,22 +9,18 @@ import { colorOf, formatTime, initials, nameOf } from '../store/index.ts'
 import { pictureOver } from './avatars/face.view.ts'
 import { personPicture } from './avatars/faces.ts'
 import { showCardQR } from './card-qr.view.ts'
+import { wlSyncProfile } from './profile.view.ts'
 import { selectContact } from './select.ts'
 import { mintWebLink, webLinks, webLinkText, wlCame, wlRevoke, type WebLink } from './weblinks.ts'
 
 /** The link that shows its details. */
 let unfolded: number | undefined
 
-function openLinks(): void {
+export function openLinks(): void {
   unfolded = undefined
   el<HTMLInputElement>('wlName')!.value = ''
   renderLinks()
   openModal('mLinks')
-}
-
-/** The number of links beside the way to them. */
-export function wlSyncProfile(): void {
-  el('myLinksCount')!.textContent = webLinks().length ? String(webLinks().length) : ''
 }
 
 function renderLinks(): void {
@@ -121,15 +117,13 @@ function create(): void {
 }
 
 /** The oldest link, or the first one ever. */
-function shareAny(): void {
+export function shareAny(): void {
   const link = webLinks()[0] ?? mintWebLink()
   wlSyncProfile()
   if (link) void shareWebLink(link)
 }
 
-export function wlWire(): void {
-  el('webLinkBtn')!.addEventListener('click', shareAny)
-  el('myLinksBtn')!.addEventListener('click', openLinks)
+export function wire(): void {
   el('wlForm')!.addEventListener('submit', (event) => {
     event.preventDefault()
     create()

@@ -11,7 +11,7 @@ import { drawQr } from './card-qr.view.ts'
 import { myCardText, refreshMyCard } from './card.ts'
 import { isFlick } from './flick.ts'
 import { hideNewInvite, renderInvites } from './invites.view.ts'
-import { wlSyncProfile } from './links.view.ts'
+import { webLinks } from './weblinks.ts'
 
 const sheet = (): HTMLElement => el('mProfile')!
 
@@ -28,6 +28,11 @@ export function openProfile(options: { first?: boolean } = {}): void {
   openModal('mProfile')
   resumeReview()
   void drawQr(el('qrbox')!, myCardText(), () => sheet().classList.contains('show'))
+}
+
+/** The number of links beside the way to them. */
+export function wlSyncProfile(): void {
+  el('myLinksCount')!.textContent = webLinks().length ? String(webLinks().length) : ''
 }
 
 async function copyMyAddr(): Promise<void> {
