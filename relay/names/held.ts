@@ -20,6 +20,19 @@ export interface HeldHouse {
   hasRoom(bytes: number): boolean
 }
 
+/**
+ * What homes of a box say beside this relay, which may be one itself: whichever lost its disk a moment ago still lacks what the
+ * others have.
+ */
+export async function askHomes(
+  { homes, peers, chance }: HeldHouse, box: Uint8Array, ask: (home: Uint8Array) => Promise<Uint8Array | undefined>,
+): Promise<Uint8Array[]> {
+  const linked = homes.of(box).others.filter((home) => peers.isLinked(home))
+  const first = Math.floor(chance() * linked.length)
+  const answers = await Promise.all(Array.from({ length: Math.min(2, linked.length) }, (_, i) => ask(linked[(first + i) % linked.length]!)))
+  return answers.filter((answer) => answer !== undefined)
+}
+
 /** The answer of one home of a box, for whoever asks a relay that is none. Nothing when it is one itself. */
 export async function askHome(
   { homes, peers, chance }: HeldHouse, box: Uint8Array, ask: (home: Uint8Array) => Promise<Uint8Array | undefined>,

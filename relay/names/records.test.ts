@@ -125,6 +125,38 @@ test('a record that another relay passes on before its name is known here is loo
   expect(shown(claim)).toEqual([[1, slot]])
 })
 
+test('a relay that has lost its disk keeps the records that come before it has the names again', async () => {
+  await chain.add(START + 30)
+  const claim = chain.claim('@annabel')
+  const slot = now - T0
+  expect(await records.goods.take(recordOf(claim, 1, slot), randomBytes(32))).toBe(true)
+  for (let looks = 0; looks < 10; looks++) {
+    now += 31
+    await records.tick()
+  }
+  await chain.add(START + 35, claim.frame)
+  await chain.add(START + 40, chain.keyOf(claim))
+  await chain.add(START + 60)
+  now += 31
+  await records.tick()
+  expect(shown(claim)).toEqual([[1, slot]])
+})
+
+test('a home that has lost its disk hides no profile, whether it is asked or answers itself', async () => {
+  const claim = await chain.take(START + 30, '@annabel')
+  const slot = now - T0
+  const record = recordOf(claim, 1, slot)
+  const key = mapKey(claim.name.index, 5)
+  const [emptied, other] = [randomBytes(32), randomBytes(32)]
+  for (const [isOwn, others] of [[false, [emptied, other]], [true, [other]]] as const) {
+    const asked = new Records({
+      ...house, homes: { of: () => ({ others, isOwn }) } as unknown as Homes,
+      peers: { isLinked: () => true, ask: async (home: Uint8Array) => encode(recordsOf, home === emptied ? [] : [record]) } as unknown as Peers,
+    })
+    for (let times = 0; times < 5; times++) expect((await asked.of(key, chain.state.name(key), [])).map(hex)).toEqual([hex(record)])
+  }
+})
+
 test('a home that lies hides no profile, whether it makes one up or answers nonsense', async () => {
   const claim = await chain.take(START + 30, '@annabel')
   const slot = now - T0

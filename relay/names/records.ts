@@ -11,7 +11,7 @@ import { heldRecord, n32, nameRecord, sized, type NameRecord, type NameState } f
 import { Budget } from '../budget.ts'
 import { NoRoom, type Announced, type Goods, type Reference } from '../links/goods.ts'
 import { recordKey, type Change } from '../store.ts'
-import { askHome, type HeldHouse } from './held.ts'
+import { askHomes, type HeldHouse } from './held.ts'
 import type { State } from './state.ts'
 import { waitOf } from './waits.ts'
 
@@ -24,6 +24,9 @@ const VERSION_S = 300
 const MAX_BUDGETS = 20_000
 /** Another relay knew of a new name a moment before this one. */
 const BEHIND_S = 90
+/** One that has lost its disk hears of records before it has the names again. */
+const COPYING_S = 3600
+const LOOK_AGAIN_S = 30
 /** A copy at a relay that is no home of its name is for the others to fetch. */
 const PASSING_DAYS = 3
 /** A schedule of a month, and what is left of the one before. */
@@ -69,9 +72,9 @@ export class Records {
   /** What somebody who looks a name up lacks. */
   async of(mapKey: Uint8Array, state: NameState | undefined, held: readonly Held[]): Promise<Uint8Array[]> {
     // Asked for whatever is looked up: nobody can tell by the time it takes which names there are.
-    const there = await askHome(this.house, mapKey.subarray(0, 16), (home) => this.house.peers.ask(home, { kind: 'Records', mapKey }, FIND_MS))
+    const there = await askHomes(this.house, mapKey.subarray(0, 16), (home) => this.house.peers.ask(home, { kind: 'Records', mapKey }, FIND_MS))
     if (!state) return []
-    const found = [...this.here(mapKey), ...(there ? signedIn(there, mapKey, state) : [])]
+    const found = [...this.here(mapKey), ...there.flatMap((answer) => signedIn(answer, mapKey, state))]
     const newest = new Map<number, { record: NameRecord; bytes: Uint8Array }>()
     for (const bytes of found) {
       const record = decode(nameRecord, bytes)
@@ -98,24 +101,25 @@ export class Records {
 
   async #publish(): Promise<void> {
     const { store, now } = this.house
-    const due: { at: Uint8Array; key: Uint8Array }[] = []
+    const due: { at: Uint8Array; key: Uint8Array; since: Uint8Array }[] = []
     search: for await (const some of store.between(recordKey('a'), recordKey('b'), 2 ** 16)) {
-      for (const [bytes] of some) {
+      for (const [bytes, since] of some) {
         const key = Uint8Array.from(bytes)
         const at = decode(n32, key.subarray(1)) + T0
         if (at > now()) {
           this.#next = Math.min(this.#next, at)
           break search
         }
-        due.push({ at: key, key: key.slice(5) })
+        due.push({ at: key, key: key.slice(5), since: since.slice() })
       }
     }
-    for (const { at, key } of due) {
+    for (const { at, key, since } of due) {
       const bytes = store.getReadable(recordKey('d', key))
       const placed = bytes && this.#place(bytes)
       // It stops waiting only once it is shown: the power may go in between.
       if (placed) await this.#keep(placed, bytes)
-      await store.commit([{ key: at }, { key: recordKey('d', key) }])
+      const again = !placed && bytes && this.#mayComeYet(since) ? [this.#lookAt(key, now() + LOOK_AGAIN_S, since)] : [{ key: recordKey('d', key) }]
+      await store.commit([{ key: at }, ...again])
     }
   }
 
@@ -205,16 +209,28 @@ export class Records {
     }
     if (many >= MAX_WAITING) return
     const key = gConcat(lane, encode(n32, record.slot))
-    this.#next = Math.min(this.#next, at)
-    await store.commit([...changes, { key: recordKey('d', key), value: bytes.slice() }, { key: recordKey('a', encode(n32, at - T0), key), value: new Uint8Array(0) }])
+    await store.commit([...changes, { key: recordKey('d', key), value: bytes.slice() }, this.#lookAt(key, at)])
   }
 
-  /** The name may be so new that this relay has not seen its block: it is looked at once more. */
+  /** The name may be so new that this relay has not seen its block: it is looked at again. */
   async #later(bytes: Uint8Array): Promise<void> {
-    const key = gConcat(digest('later', bytes), Uint8Array.of(0), new Uint8Array(4))
-    const at = this.house.now() + BEHIND_S
+    const { store, now } = this.house
+    const key = gConcat(digest('later', bytes), new Uint8Array(5))
+    await store.commit([{ key: recordKey('d', key), value: bytes.slice() }, this.#lookAt(key, now() + LOOK_AGAIN_S, encode(n32, now() - T0))])
+  }
+
+  #mayComeYet(since: Uint8Array): boolean {
+    const { state, now } = this.house
+    if (!since.length) return false
+    const waited = now() - decode(n32, since) - T0
+    const isBehind = !state.isWhole || now() - state.head.block.slot > BEHIND_S
+    return waited < (isBehind ? COPYING_S : BEHIND_S)
+  }
+
+  /** `since`: when it came, if its name was not known then. */
+  #lookAt(key: Uint8Array, at: number, since: Uint8Array = new Uint8Array(0)): Change {
     this.#next = Math.min(this.#next, at)
-    await this.house.store.commit([{ key: recordKey('d', key), value: bytes.slice() }, { key: recordKey('a', encode(n32, at - T0), key), value: new Uint8Array(0) }])
+    return { key: recordKey('a', encode(n32, at - T0), key), value: since }
   }
 
   /** The days of one version count as one. */
