@@ -38,6 +38,8 @@ export class LivesJudge {
   readonly #lost = new Map<Person, ReadonlySet<string | undefined>>()
   readonly #copiedAt = new Map<Person, number>()
   readonly #followsSince = new Map<Person, number>()
+  /** By a device that was put back since, and knows nothing of it. */
+  readonly #resent = new Set<string>()
 
   constructor(readonly world: World, readonly people: readonly Person[]) {}
 
@@ -137,6 +139,11 @@ export class LivesJudge {
     const said = this.people.flatMap(({ key }) => (client.state.contacts[key] ? client.lines(key) : []))
     return new Set([...said, ...client.state.groups[this.group!]?.messages ?? []].map(({ text }) => text))
   }
+  notesResent(client: SimClient): void {
+    for (const { key } of this.people) {
+      for (const { who, text, again } of client.state.contacts[key] ? client.lines(key) : []) if (who === 'me' && again) this.#resent.add(text)
+    }
+  }
   /** `had`: what stood on the device that they had until now. Some of it may have come after the copy, however long ago it was said. */
   keepsOnly(person: Person, had: ReadonlySet<string | undefined>): void {
     const kept = this.shownTo(person.client!)
@@ -203,7 +210,7 @@ export class LivesJudge {
       if (one.text.startsWith('file-') && !isMissed && !isHere && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
     }
     const due = said.filter(({ text }) => !written.get(text)?.failed)
-    const shown = got.map(({ text }) => ({ text, again: !!written.get(text)?.again || !written.has(text) || text.startsWith('file-') }))
+    const shown = got.map(({ text }) => ({ text, again: !!written.get(text)?.again || this.#resent.has(text) || !written.has(text) || text.startsWith('file-') }))
     return [...wrong, ...this.#compare(`from ${writer.name}`, reader, due, shown), ...this.#old(writer, reader)]
   }
   #chat(person: Person, other: Person, who: 'me' | 'them'): Line[] {

@@ -292,7 +292,9 @@ class Lives {
     }
     this.#copies.delete(person)
     this.judge.putBack(person)
-    const had = this.judge.shownTo(person.client ?? (await openAlone(person)))
+    const client = person.client ?? (await openAlone(person))
+    const had = this.judge.shownTo(client)
+    this.judge.notesResent(client)
     await newPhone(person, copy)
     this.judge.keepsOnly(person, had)
   }
