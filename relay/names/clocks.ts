@@ -14,10 +14,17 @@ export class Clocks {
   /** Of each leader's last proposal, the seconds from the beginning of its step until it came. */
   readonly #late = new Map<string, number>()
   #oddSince: number | undefined
+  #heardAt = 0
   #tellAgainAt = 0
 
   /** What the operator should know, once an hour. */
   heard(leader: string, slot: number, now: number): string | undefined {
+    if (now - this.#heardAt > LASTING_S) {
+      // It slept, or was alone: what was odd before says nothing of now.
+      this.#late.clear()
+      this.#oddSince = undefined
+    }
+    this.#heardAt = now
     this.#late.set(leader, now - slot)
     if (this.#late.size < LEAST) return undefined
     // A few may lie, or have wrong clocks themselves.
