@@ -70,6 +70,9 @@ export interface Asked extends Pick<Network, 'keys' | 'genesis' | 'now'> {
   relays: readonly Pick<Relay, 'line'>[]
 }
 
+/** A receipt goes lost with the connection that it would have come by. */
+const RECEIPT_MS = 60_000
+
 /** Everything that names need of a client, without its care for who learns what. */
 export class NamesCaller {
   readonly trust: Trust
@@ -127,9 +130,12 @@ export class NamesCaller {
     return this.caller.ask({ kind: 'Stem', version: 1, type, body })
   }
 
-  async sealed(type: number, cell: Uint8Array) {
-    const stamp = encode(n64, grind(digest('cell', cell), 8, 0, 2 ** 20))
-    return wrapped(await this.raw(type, gConcat(stamp, cell)))
+  async sealed(type: number, cell: Uint8Array, bits = 8): Promise<ReturnType<typeof wrapped>> {
+    const stamp = encode(n64, grind(digest('cell', cell), bits, 0, 2 ** 24))
+    const answer = wrapped(await this.raw(type, gConcat(stamp, cell)))
+    const code = answer.type === STEM_ANSWER.reply ? 0 : type === STEM.push ? decode(taken, answer.body).code : decodeWhole(n16, answer.body)
+    // An entry that has much to do asks for more work.
+    return code > STEM_CODE.restamp + bits ? this.sealed(type, cell, code - STEM_CODE.restamp) : answer
   }
 
   /** The answer of one relay; a number is the entry's refusal. */
@@ -156,11 +162,12 @@ export class NamesCaller {
       const { code } = decode(taken, (await this.sealed(STEM.push, cell)).body)
       if (code) return code
     }
-    for (;;) {
+    for (const end = performance.now() + RECEIPT_MS; performance.now() < end;) {
       const receipt = this.receipts.flatMap((one) => openAnswer(responseKey, one) ?? [])[0]
       if (receipt) return receipt
       await new Promise((resolve) => setTimeout(resolve, 5))
     }
+    return STEM_CODE.busy
   }
 
   async lookup(relay: number, name: string | Blind): Promise<Proven> {
