@@ -183,8 +183,8 @@ async function readCached(place: string): Promise<Cached | undefined> {
 
 /** That nobody has a name is always asked anew, and so is what stands under it where nothing came: nothing proves that there is none. */
 async function keepCached(place: string, name: string, result: NameResult, { state: owned, records }: Proven): Promise<void> {
-  if (result.kind === 'not_found') return void (await nsIdb.del(place))
-  if (result.kind === 'unverified' || (result.kind === 'closed' && !records.length)) return
+  if (result.kind === 'not_found' || (result.kind === 'closed' && !records.length)) return void (await nsIdb.del(place))
+  if (result.kind === 'unverified') return
   const { line: _line, ...kept } = result
   const cached: Cached = {
     name, result: kept, records: records.map(b64enc), at: now(), until: Math.min(now() + KEPT_MS, releaseAt(owned!.leaseUntil) * 1000),
