@@ -1,5 +1,6 @@
 /** Who is in a group, and what each of them may do with it. */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { markDirty, toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { safety_number } from '../core/index.ts'
@@ -106,7 +107,7 @@ function adding(g: GroupRecord): TemplateResult | typeof nothing {
   }
   return html`
     <button class="btn" id="groupAddMember" type="button" ?disabled=${isFull || !people.length} aria-expanded=${picking} @click=${unfold}>${label}</button>
-    ${picking && people.length ? html`<p class="hint">${t('grp.namesShown')}</p><div class="group people" id="groupPicker">${people.map((k) => html`
+    ${picking && people.length ? html`<p class="hint">${t('grp.namesShown')}</p><div class="group people" id="groupPicker">${repeat(people, (k) => k, (k) => html`
       <div class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <button class="btn" type="button" aria-label=${of(t('grp.add'), k)}
           @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}`

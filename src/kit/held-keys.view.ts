@@ -23,14 +23,17 @@ export function pressOnce(): void {
 
   let first: Element | null = null
   let control: Element | null = null
+  let beside: ReadonlySet<Element> = new Set()
   let before: MouseEvent | undefined
   const heed = (event: MouseEvent): void => {
     const place = placeOf(event.target)
     const isSecond = event.detail > 1 || (!!before && isDoubleTap(before, event))
     if (event.type === 'click') before = event
     const under = (which: string): Element | null => (event.target as Element).closest?.(which) ?? null
-    if (!isSecond) [first, control] = [place, under(CONTROLS)]
-    if (place === first && !(isSecond && (under(DEEDS) || tookItsPlace(under(CONTROLS), control)))) return
+    const pressed = under(CONTROLS)
+    if (!isSecond) [first, control, beside] = [place, pressed, new Set(pressed && place?.querySelectorAll(CONTROLS))]
+    const isOther = (): boolean => !!pressed && !!control && pressed !== control && tookItsPlace(pressed, control, beside)
+    if (place === first && !(isSecond && (under(DEEDS) || isOther()))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -45,9 +48,12 @@ export function pressOnce(): void {
 const DEEDS = '.primary'
 const CONTROLS = 'button, a, [role=button]'
 
-/** "Hang up" stands where "Answer" was. A key that was only drawn anew is still the same. */
-const tookItsPlace = (pressed: Element | null, before: Element | null): boolean =>
-  !!pressed && !!before && pressed !== before && !before.checkVisibility() && !pressed.isEqualNode(before)
+/**
+ * "Hang up" stands where "Answer" was, and the next row where one was that went with its press: lists in which a button acts at
+ * once are keyed (`repeat`), or the same button would be about somebody else. A key that was only drawn anew is still the same.
+ */
+const tookItsPlace = (pressed: Element, before: Element, beside: ReadonlySet<Element>): boolean =>
+  !before.checkVisibility() && (beside.has(pressed) || !pressed.isEqualNode(before))
 
 /** Not every phone counts taps. */
 const isDoubleTap = (first: MouseEvent, second: MouseEvent): boolean =>

@@ -1,5 +1,6 @@
 /** The servers of a domain: one more by its code, and the sheet that takes their keys back. */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { el, icon } from '../../kit/index.view.ts'
@@ -104,7 +105,7 @@ function theirKeys(): TemplateResult {
     <div class="card">
       ${head('mNameKeys', t(name.zone === 'nick' ? 'ns.key.renewer' : 'ns.key.lanes'))}
       <p class="sub">${written(renewer.ref)}</p>
-      ${name.zone === 'nick' ? nothing : lanes.length ? html`<div class="group">${lanes.map(({ lane, key }) => html`
+      ${name.zone === 'nick' ? nothing : lanes.length ? html`<div class="group">${repeat(lanes, ({ lane }) => lane, ({ lane, key }) => html`
         <div class="row">
           <span class="tile" style="--hue:200">${icon('storage')}</span>
           <span class="words"><span>${t('ns.key.laneKid', { kid: key })}</span><span>${t('ns.key.laneSub')}</span></span>

@@ -1,5 +1,6 @@
 /** Everything around the photo, drawn from the session: whatever changes, all of it is brought in step at once. */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { t } from '../../base/text.ts'
 import { conversation } from '../../chats/index.ts'
 import { fsNow, holdTab, icon } from '../../kit/index.view.ts'
@@ -122,7 +123,7 @@ const dots = (chosen: number) => html`
 function strip(s: PeState): unknown {
   const { photos, cur } = s
   return html`<div id="peStrip" role="group" aria-label=${t('pe.stripLabel')} ?hidden=${photos.length < 2}>
-    ${photos.length < 2 ? nothing : photos.map((p, i) => tile(p, i, i === cur))}
+    ${photos.length < 2 ? nothing : repeat(photos, (p) => p, (p, i) => tile(p, i, i === cur))}
     ${photos.length < 2 || photos.length >= PE_MAX_PHOTOS ? nothing : html`
       <button type="button" class="tile add" title=${t('pe.sheet.add')} aria-label=${t('pe.sheet.add')} @click=${pick}>${icon('plus')}</button>`}
   </div>`

@@ -1,5 +1,6 @@
 /** The balance, the four things to do with it, and what is under way. */
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { icon, type IconName } from '../../kit/index.view.ts'
@@ -46,7 +47,7 @@ export function home(): TemplateResult {
       ${tile('plus', 'ns.w2.vOut', () => turnTo('give'), !isReady)}
     </div>
     <div class="lines" role="status">
-      ${out.map(transfer)}
+      ${repeat(out, ({ id }) => id, transfer)}
       ${flight ? line('wait', t('ns.w2.outFlight')) : nothing}
       ${unsure ? line('warning', t('ns.w2.unsure'), 'warn') : nothing}
     </div>
