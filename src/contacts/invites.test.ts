@@ -10,7 +10,7 @@ import { adoptPick, idbDeviceSecret, keys, openRecord, storedRecord, vaultBootPi
 import { decodeRequest, encodeResponse } from '../wire/index.ts'
 import { mintInvite, qrevokeRetry, randLabel, revokeInvite, saveInvites } from './invites.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
-import { inviteOf, mintWebLink, webLinks, webLinkText, wlRevoke } from './weblinks.ts'
+import { inviteOf, linkName, mintWebLink, webLinks, webLinkText, wlRevoke } from './weblinks.ts'
 
 const OK = encodeResponse({ kind: 'Ok' })
 const REFUSED = encodeResponse({ kind: 'Error', text: 'no' })
@@ -50,6 +50,13 @@ it('a link is known to the relays, guarded against spam, and its address says so
   const address = webLinkText(link).split('/add#')[1]!
   expect([card_decode(address).require_pow, card_decode(address).has_queue]).toEqual([true, true])
   await expect.poll(() => heard).toEqual(['a RegisterQueue', 'c RegisterQueue'])
+})
+
+it('a link without a name is called so in the language of the moment, and never named to whom it brought', () => {
+  const link = mintWebLink()!
+  useLanguage('ru')
+  expect([link.name, linkName(link), inviteOf(link.label)]).toEqual(['Unnamed', 'Без названия', { web: true }])
+  useLanguage('en')
 })
 
 it('a link is on the disk before anybody can follow it, and there is none where the disk takes nothing', async () => {

@@ -11,7 +11,7 @@ import { personPicture } from './avatars/faces.ts'
 import { showCardQR } from './card-qr.view.ts'
 import { wlSyncProfile } from './profile.view.ts'
 import { selectContact } from './select.ts'
-import { mintWebLink, webLinks, webLinkText, wlCame, wlRevoke, type WebLink } from './weblinks.ts'
+import { linkName, mintWebLink, webLinks, webLinkText, wlCame, wlRevoke, type WebLink } from './weblinks.ts'
 
 /** The link that shows its details. */
 let unfolded: number | undefined
@@ -40,7 +40,7 @@ function linkItem(link: WebLink): TemplateResult {
     <div class="invite">
       <button class="row" type="button" aria-expanded=${isOpen} @click=${fold}>
         ${icon('globe')}
-        <span class="words"><bdi>${link.name || t('wl.defaultName')}</bdi><span>${told(link)}</span></span>
+        <span class="words"><bdi>${linkName(link)}</bdi><span>${told(link)}</span></span>
         ${icon('chevron')}
       </button>
       ${isOpen ? details(link) : nothing}
@@ -62,7 +62,7 @@ function details(link: WebLink): TemplateResult {
       <div class="tools">
         <button class="btn" type="button" @click=${() => void shareWebLink(link)}>${t('wl.shareBtn')}</button>
         <button class="btn" type="button" @click=${() => void copyLink(text)}>${t('wl.copy')}</button>
-        <button class="btn" type="button" @click=${() => void showCardQR(text, link.name)}>QR</button>
+        <button class="btn" type="button" @click=${() => void showCardQR(text, linkName(link))}>QR</button>
         <button class="btn quiet danger" type="button" @click=${() => void revoke(link)}>${t('wl.revoke')}</button>
       </div>
       ${came.length ? html`<div class="people">${came.map(visitor)}</div>` : html`<p class="hint">${t('wl.nobody')}</p>`}
@@ -100,7 +100,7 @@ async function copyLink(text: string): Promise<void> {
 }
 
 async function revoke(link: WebLink): Promise<void> {
-  if (!(await uiConfirm(t('wl.revokeConfirm', { name: link.name }), { danger: true, ok: t('wl.revoke') }))) return
+  if (!(await uiConfirm(t('wl.revokeConfirm', { name: linkName(link) }), { danger: true, ok: t('wl.revoke') }))) return
   const revoked = await wlRevoke(link)
   renderLinks()
   if (revoked) toast(t('wl.revoked'))

@@ -17,6 +17,8 @@ const NAME_CHARS = 40
 
 export interface WebLink extends InviteRecord {
   name: string
+  /** Its name is only the words for that, as they were when it was made. */
+  unnamed?: true
   created: number
   kind: 'web'
   pow: true
@@ -28,12 +30,15 @@ export const webLinks = (): WebLink[] => state.invites.filter((invite): invite i
 /** Made in one go, so that a share sheet may follow the same tap. */
 export function mintWebLink(name = ''): WebLink | null {
   if (!mayChange('post')) return null
-  const called = name.trim().slice(0, NAME_CHARS) || t('wl.defaultName')
-  const link: WebLink = { label: randLabel(), name: called, created: now(), kind: 'web', pow: true }
+  const called = name.trim().slice(0, NAME_CHARS)
+  const named = called ? { name: called } : { name: t('wl.defaultName'), unnamed: true as const }
+  const link: WebLink = { label: randLabel(), ...named, created: now(), kind: 'web', pow: true }
   void saveInvites([...state.invites, link])
   void registerInvite(link.label)
   return link
 }
+
+export const linkName = ({ name, unnamed }: WebLink): string => (unnamed || !name ? t('wl.defaultName') : name)
 
 /** The address in the link says that its queue wants proof of work, or relays would turn the visitor away. */
 export function webLinkText(link: WebLink): string {
@@ -62,5 +67,5 @@ export async function wlRevoke(link: WebLink): Promise<boolean> {
 /** For the line in the chat that says by which invite somebody came. */
 export function inviteOf(label: number): { name?: string; web: boolean } | undefined {
   const invite = state.invites.find((known) => known.label === label)
-  return invite && { ...(invite.name ? { name: invite.name } : {}), web: invite.kind === 'web' }
+  return invite && { ...(invite.name && !invite['unnamed'] ? { name: invite.name } : {}), web: invite.kind === 'web' }
 }
