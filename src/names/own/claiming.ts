@@ -32,6 +32,7 @@ const LOOK_OFTEN_FOR_S = 600
 const HIDDEN_LOOKS_S = [60, 150]
 const PREPARED_FOR_S = 300
 const RECEIVERS = 4
+const MOST_RECEIVERS = 12
 /** With so many the page may close: they bring the claim to whoever writes blocks. */
 const ENOUGH = 3
 const SILENT_MS = 25_000
@@ -226,10 +227,13 @@ export class Claiming {
     const { claim } = findOwn(ref)!
     const { at, bytes, to = [], took = [], refused = {} } = claim!
     if (seconds() - at > SENT_FOR_S || isRefused(claim!)) return void (course.sendAt = Infinity)
-    if (took.length >= Math.min(RECEIVERS, to.length) && to.length >= RECEIVERS) return
+    if (took.length >= RECEIVERS) return
     const thing = encode(query, { kind: 'Claim', claim: unhex(bytes!) })
-    const others = to.length < RECEIVERS ? await this.#ground.road.receivers().catch(() => []) : []
-    const chosen = [...to, ...others.filter((relay) => !to.includes(relay))].slice(0, RECEIVERS)
+    // Whoever is full or silent is asked on, and somebody else beside them.
+    const idle = to.filter((relay) => !took.includes(relay) && !(relay in refused) && course.asked.has(relay) && isNext(course.asked.get(relay)!))
+    const most = Math.min(MOST_RECEIVERS, RECEIVERS + idle.length)
+    const others = to.length < most ? await this.#ground.road.receivers().catch(() => []) : []
+    const chosen = [...to, ...others.filter((relay) => !to.includes(relay)).slice(0, Math.max(0, most - to.length))]
     changeName(ref, ({ claim }) => void (claim && (claim.to = chosen)))
     if (!chosen.length) return void (course.waits = 'noReceiver')
     for (const relay of chosen) {
@@ -244,7 +248,7 @@ export class Claiming {
     try {
       const { receipt } = await this.#ground.road.push(thing, { to: relay, ...heldBack() })
       delete course.waits
-      receipt.then((answer) => this.#heard(ref, relay, answer, bytes), () => course.asked.delete(relay))
+      receipt.then((answer) => this.#heard(ref, relay, answer, bytes), () => course.asked.set(relay, 0))
     } catch (error) {
       course.asked.delete(relay)
       course.waits = messageOf(error)
@@ -261,7 +265,7 @@ export class Claiming {
     if (answer.length === 2) {
       const code = decode(n16, answer)
       if (FINAL.includes(code)) changeName(ref, ({ claim }) => void (claim!.refused = { ...claim!.refused, [relay]: code }))
-      else this.#course(ref).asked.delete(relay)
+      else this.#course(ref).asked.set(relay, 0)
     } else if (this.#isReceipt(answer, relay, claim.id!)) {
       changeName(ref, ({ claim }) => {
         claim!.took = [...new Set([...claim!.took!, relay])]
@@ -348,7 +352,7 @@ export class Claiming {
     return {
       step, pct: step === 'work' ? pct : 100,
       ...(usualS ? { usualS } : {}),
-      ...(to.length ? { took: [took.length, to.length] as const } : {}),
+      ...(to.length ? { took: [Math.min(took.length, RECEIVERS), Math.min(to.length, RECEIVERS)] as const } : {}),
       ...(step === 'confirming' && sentAt ? { since: sentAt } : {}),
       ...(why ? { waits: why } : {}),
     }

@@ -233,6 +233,19 @@ describe('a claim', () => {
     expect(annabel()!.state).toBe('lease')
   })
 
+  test.each(['full', 'silent'])('is not held up by relays that stay %s, as long as others are there', async (what) => {
+    own.wipe()
+    registry = new TestRegistry(10)
+    start()
+    const idle = registry.relays.slice(3, 7).map(({ row }) => hex(rowId(row)))
+    const take = registry.take.bind(registry)
+    vi.spyOn(registry, 'take').mockImplementation((to, thing) => (idle.includes(to) ? Uint8Array.of(0, CLAIM_REFUSAL.Busy) : take(to, thing)))
+    if (what === 'silent') for (const relay of idle) registry.silent.add(relay)
+    await register()
+    await pass(200)
+    expect(annabel()!.state).toBe('lease')
+  })
+
   test('that relays lost is made once more, and then ends', async () => {
     registry.refusal = CLAIM_REFUSAL.StaleCe
     await register()
