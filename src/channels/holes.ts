@@ -49,7 +49,7 @@ export const lacksPosts = ({ holes }: ChannelRecord): boolean => !!holes?.some((
 type Places = Pick<BlobRange, 'start' | 'count'>
 
 /** Posts, and the places that they name as their files: these are loaded when somebody opens them. */
-const knownPlaces = ({ posts }: ChannelRecord): Places[] =>
+export const knownPlaces = ({ posts }: ChannelRecord): Places[] =>
   posts.flatMap(({ i, media }) => (Number.isInteger(i) ? [{ start: i, count: 1 }, ...media.flatMap(({ ref }) => blobRange(ref) ?? [])] : []))
     .sort((a, b) => a.start - b.start)
 

@@ -12,6 +12,7 @@ import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex } from '../state/types.ts'
 import { save } from '../vault/index.ts'
 import { FEED_KEPT_ITEMS } from '../wire/index.ts'
+import { knownPlaces } from './holes.ts'
 import { askAll, readyRelays, type FeedItem } from './pages.ts'
 import { chPubBytes } from './view.ts'
 
@@ -80,10 +81,19 @@ async function isForgotten(c: ChannelRecord): Promise<boolean> {
 
 /** Friends say for weeks, one after the other and without proof, that an old copy is in use. Relays keep only so many places: one leap does for all of them. */
 const LEAP_HOLDS_MS = 90 * DAY_MS
-/** Whoever goes back and forth between two devices puts back a copy each time: half of the places that relays keep stay for posts. */
-function isRoomToLeap({ posts }: ChannelRecord, next: number): boolean {
-  const oldest = posts.find(({ lost }) => !lost)?.i ?? next
-  return next - oldest < FEED_KEPT_ITEMS / 2
+/**
+ * Whoever goes back and forth between two devices puts back a copy each time: half of the places that relays keep stay for posts. Only
+ * places that were leapt count, not those of files: who publishes many of them needs the leap as much.
+ */
+function isRoomToLeap(c: ChannelRecord, next: number): boolean {
+  const places = knownPlaces(c).filter(({ start }) => start > next - FEED_KEPT_ITEMS && start < next)
+  let leapt = 0
+  let end = places[0]?.start ?? next
+  for (const { start, count } of places) {
+    if (start - end >= UNSEEN) leapt += start - end
+    end = Math.max(end, start + count)
+  }
+  return leapt < FEED_KEPT_ITEMS / 2
 }
 
 /** An old copy of the account is in use again: what was published after it may be lost on the relays, too. `isHearsay`: somebody says so. */
