@@ -1,4 +1,5 @@
 /** What people said in their lives, and what each of them must find in the end. */
+import { ACTIVE_RELAY_CAP } from '../../src/net/select.ts'
 import type { Line, SimClient } from './client.ts'
 import type { Person, World } from './world.ts'
 
@@ -205,8 +206,10 @@ export class LivesJudge {
       } else if (!line.failed && !isMissed && !line.read && line.st !== 2) {
         wrong.push(`${one.text} is marked with ${line.pending ? 'a clock' : 'one tick'}`)
       }
-      // In older history it waits for whoever reads back so far. Relays keep no file for ever, and its reader is told.
-      const isHere = ['here', 'stranger', ...(this.world.clock.now - one.at > FILES_KEPT_MS ? ['missing', 'gone'] : [])].includes(files.get(one.text)!)
+      // In older history it waits for whoever reads back so far. Relays keep no file for ever, and its reader is told. So they are where
+      // its writer reached one relay alone, and their own client rests that one: played relays pass nothing on to each other.
+      const isLost = this.world.clock.now - one.at > FILES_KEPT_MS || this.world.relays.length > ACTIVE_RELAY_CAP
+      const isHere = ['here', 'stranger', ...(isLost ? ['missing', 'gone'] : [])].includes(files.get(one.text)!)
       if (one.text.startsWith('file-') && !isMissed && !isHere && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
     }
     const due = said.filter(({ text }) => !written.get(text)?.failed)
