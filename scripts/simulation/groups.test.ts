@@ -65,15 +65,16 @@ test.each([[''], [' after another change']])('whom a creator removed%s right bef
   expect(texts(bert)).toEqual([])
 })
 
-test('whom a creator removed and added again right before the page was closed reads on', async () => {
-  const { id, all: [anna, bert] } = await found('anna', 'bert') as { id: string; all: [Person, Person] }
+test('whom a creator removed and added again right before the page was closed reads on, though somebody else was removed meanwhile', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   await world.pass(30 * SECOND)
-  anna.client!.groups.remove(id, bert.key)
+  for (const one of [bert, clara]) anna.client!.groups.remove(id, one.key)
   anna.client!.groups.add(id, bert.key)
   anna.kill()
   await anna.open()
   anna.client!.groups.say(id, 'among us')
   await until(() => texts(bert).includes('among us'), MINUTE)
+  expect([group(anna)!.roster.length, texts(clara)]).toEqual([2, []])
 })
 
 test('whom a member invites reads along, and whom the creator removes reaches nobody', async () => {

@@ -4,7 +4,6 @@ import { t } from '../base/text.ts'
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
-import { jot, strike } from '../vault/index.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { oweAll, oweChain, oweWord } from './duties.ts'
 import { gBuildAddPayload, gParseEvent, gSignGenesis } from './events.ts'
@@ -53,8 +52,6 @@ export function groupAdd(gid: Hex, k: PeerKey, byWord = false): Refusal {
 
 function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   if (!sayNext(g, OP_ADD, payload)) return notApplied(g)
-  // Where the page dies now, neither counts.
-  strike('removed', `${g.id}/${k}`)
   oweChain(g, others(g))
   oweAll(g, k) // Whoever was here before may have kept nothing.
   changed('group-add')
@@ -82,19 +79,14 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
   return undefined
 }
 
-/** A removal stands on what was changed right before it, which the record may lack as well. */
-const CHANGES_BEFORE = 8
-
 /** They are not told. Who knows them from here alone drops what is still on its way to them. */
 export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
   if (k === g.creator || !g.roster.includes(k)) return undefined
-  const before = g.log.length
   vouchFor(g, k)
   if (!sayNext(g, OP_REMOVE, unhex(k))) return notApplied(g)
-  jot('removed', `${gid}/${k}`, { gid, wires: g.log.slice(Math.max(0, before - CHANGES_BEFORE)).map(({ wire }) => wire) })
   delete g.told?.[k]
   oweChain(g, others(g))
   dropStranger(k)

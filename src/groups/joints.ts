@@ -3,7 +3,7 @@ import { plugNeighbours } from '../messaging/index.ts'
 import { plugNote } from '../vault/index.ts'
 import { flushGroups, groupCopiesLost, groupCopyLeft, memberAnew } from './duties.ts'
 import { joinGroupFiles } from './files.ts'
-import { takeRemoved } from './operations.ts'
+import { takeSigned } from './operations.ts'
 import { emptied, takeSaid, takeUnsaid } from './talk.ts'
 
 export function joinGroups(): void {
@@ -11,6 +11,6 @@ export function joinGroups(): void {
   plugNote('group text', takeSaid)
   plugNote('gone group text', takeUnsaid)
   plugNote('cleared group', emptied)
-  plugNote('removed', takeRemoved)
+  plugNote('signed', takeSigned)
   plugNeighbours({ flushGroups: () => void flushGroups(), groupCopiesLost, groupCopyLeft, memberAnew })
 }
