@@ -1,7 +1,7 @@
 /** The frame around the conversations: lists, search, the own status and the settings, as people use them. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, brokenWordsOf, overflowOf } from './barriers.ts'
-import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, openSettings, PATIENCE_MS, untilLit, write, writeNotes } from './steps.ts'
+import { add, addressOf, bubble, drag, online, openFirstChat, openSaved, openSettings, PATIENCE_MS, photo, untilLit, write, writeNotes } from './steps.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 interface Relay { port: string; key: string }
@@ -177,25 +177,50 @@ test('a row dragged sideways mutes its chat or marks it unread, and opens nothin
   expect(await row.locator('.badge').count()).toBe(0)
 })
 
-test('the Back of a phone closes what is open, one thing at a time', async () => {
+test('the Back of a phone closes the photo, the sheet, the chat and the list, one at a time, and only then leaves the page', async () => {
   const { page } = boris
   const device = await page.context().newCDPSession(page)
   await device.send('Emulation.setTouchEmulationEnabled', { enabled: true })
   await page.reload()
-  // The press reaches no handler of the page, like the button of a system: only what the page asked the browser for.
-  await page.evaluate(() => addEventListener('keydown', (event) => event.isTrusted && event.stopImmediatePropagation(), { capture: true }))
-  const places = { '#mContact.show': 'sheet', '#app.chatopen': 'chat', 'html:not([data-navtab=chats])': 'list' }
-  const open = () => page.evaluate((all) => Object.entries(all).filter(([one]) => document.querySelector(one)).map(([, name]) => name), places)
+  // Whatever the page does not ask for is the browser's, which leaves it.
+  await page.evaluate(`
+    globalThis.asked = new Set()
+    globalThis.CloseWatcher = class extends CloseWatcher {
+      constructor() {
+        super()
+        asked.add(this)
+        this.addEventListener('close', () => asked.delete(this))
+      }
+      destroy() {
+        asked.delete(this)
+        super.destroy()
+      }
+    }`)
+  const places = { '#lightbox': 'photo', '#mContact.show': 'sheet', '#app.chatopen': 'chat', 'html:not([data-navtab=chats])': 'list' }
+  const open = () => page.evaluate((all) => [
+    ...Object.entries(all).filter(([one]) => document.querySelector(one)).map(([, name]) => name),
+    ...(globalThis as unknown as { asked: Set<unknown> }).asked.size ? [] : ['leaves'],
+  ], places)
   const back = async () => {
     await page.keyboard.press('Escape')
     return open()
   }
   await page.click('[data-nav=contacts]')
   await openFirstChat(page)
+  await write(page, 'Which stone?')
+  await page.setInputFiles('#fileInput', [await photo(page, 'red.jpg', '#c00', 400)])
+  await page.locator('#peSend').click({ timeout: PATIENCE_MS })
+  // The press reaches no handler of the page, like the button of a system: only what the page asked the browser for.
+  await page.evaluate(() => addEventListener('keydown', (event) => event.isTrusted && event.stopImmediatePropagation(), { capture: true }))
+  await page.locator('#log .msg.me img').click()
+  await page.locator('#lightbox').waitFor()
+  expect(await open()).toEqual(['photo', 'chat', 'list'])
+  await page.keyboard.press('Escape')
+  // It fades.
+  await page.locator('#lightbox').waitFor({ state: 'detached' })
   await page.click('#chName')
   await page.locator('#mContact.show').waitFor()
-  expect([await open(), await back(), await back(), await back(), await back()])
-    .toEqual([['sheet', 'chat', 'list'], ['chat', 'list'], ['list'], [], []])
+  expect([await open(), await back(), await back(), await back()]).toEqual([['sheet', 'chat', 'list'], ['chat', 'list'], ['list'], ['leaves']])
   await device.detach()
   await page.reload()
 })

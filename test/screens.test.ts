@@ -193,6 +193,13 @@ test('by a double click a text leaves and nothing is recorded, a message goes on
   await bubble(anna, 'Pass it on').waitFor()
   expect([await anna.evaluate('listens()'), await anna.locator('.modal.show').count()]).toEqual([false, 0])
 
+  await anna.setInputFiles('#fileInput', await Promise.all(['#c00', '#0c0', '#00c'].map((color) => photo(anna, `${color}.jpg`, color, 400))))
+  const faces = anna.locator('#peStrip .face')
+  await faces.nth(2).waitFor({ timeout: PATIENCE_MS })
+  await twice(anna, anna.locator('#peStrip .away').first())
+  expect(await faces.count()).toBe(2)
+  await anna.click('#peClose')
+
   await bert.locator('#contacts .contact', { hasText: 'Pass it on' }).click({ timeout: PATIENCE_MS })
   await write(bert, 'Gladly')
   await choose(bert, bubble(bert, 'Pass it on'), 'menu.forward')

@@ -16,6 +16,8 @@ test('a double click on "Add" brings one person into the group, not also the nex
     state.contacts[key] = { sign, dh: null, name: key, lastSeen: 0, unread: 0, messages: [], q: { id: '0'.repeat(32), token: '1'.repeat(32), pow: false } }
   }
   openGroupManage(g.id)
+  // One's own face is a sign, not the beginning of a key.
+  expect(document.querySelector('#groupManaged .avatar')!.textContent!.trim()).toBe('')
   document.querySelector<HTMLElement>('#groupAddMember')!.click()
   const before = g.roster.length
   for (const detail of [1, 2]) {

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { joinAudible } from '../../base/audible.ts'
 import { MediaSession } from './session.ts'
 
 afterEach(() => {
@@ -87,4 +88,18 @@ test('whoever has no sound output, so that nothing can be played, is heard all t
   void session.start()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(listen).toHaveBeenCalledOnce()
+})
+
+test('the end of a call takes no microphone from a recording, as a phone does that is told to play alone', async () => {
+  let records = true
+  joinAudible({ records: () => records })
+  const audioSession = { type: 'play-and-record' }
+  vi.stubGlobal('navigator', { userAgent: '', audioSession })
+  const session = Object.assign(Object.create(MediaSession.prototype) as object, { dropEar() {}, crypto: { destroy() {} } }) as unknown as MediaSession
+  const after = []
+  for (records of [true, false]) {
+    await session.stop(false)
+    after.push(audioSession.type)
+  }
+  expect(after).toEqual(['play-and-record', 'playback'])
 })

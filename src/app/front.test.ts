@@ -1,0 +1,20 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { recordReplaced } from '../state/news.ts'
+import { state } from '../state/state.ts'
+import type { Contact } from '../state/types.ts'
+import { joinChats } from './chats.ts'
+import { watchFront } from './front.view.ts'
+
+vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), save() {} }))
+
+test('the open chat is not unread because another tab, which wrote last, had not seen it', async () => {
+  joinChats()
+  watchFront()
+  const record = (): Contact => ({ name: 'Anna', lastSeen: 0, unread: 7, messages: [] }) as unknown as Contact
+  Object.assign(state.contacts, { anna: record(), boris: record() })
+  state.selected = 'anna' as never
+  recordReplaced.emit({ identityChanged: false })
+  await vi.waitFor(() => expect(state.contacts['anna']!.unread).toBe(0))
+  expect(state.contacts['boris']!.unread).toBe(7)
+})
