@@ -24,7 +24,7 @@ const all = WORK
 const SEALS: Work[] = ['seal', 'fetch', 'publish', 'upload', 'keys', 'archive', 'presence', 'outbox']
 /** Each with what must not run then, whatever else may. */
 const CONDITIONS: [Obstacle, () => void, readonly Work[]][] = [
-  ['reading', () => void device.set('zelna_liveness', JSON.stringify({ id: 'another tab', ts: Date.now() })), all.filter((work) => work !== 'begin')],
+  ['reading', () => void device.set('zelna_liveness', JSON.stringify({ id: 'another tab', ts: Date.now() })), all.filter((work) => work !== 'begin' && work !== 'client')],
   ['moved', () => void (state.migrated = true), [...SEALS, 'download', 'read', 'represent', 'post']],
   ['stuck', () => void (run.saveWedged = true), ['seal', 'fetch', 'publish', 'upload', 'collect', 'post']],
   ['locking', () => void (run.locking = true), all],
@@ -88,6 +88,21 @@ test('work that is refused rests longer each time; what was stopped goes on as s
   run._yieldPending = false
   lookAtJobs()
   expect(begun.length).toBe(2)
+})
+
+test('exact waits end on their second, also between two beats', async () => {
+  const tempo: Tempo = [1500, 5000, true]
+  const begun: number[] = []
+  const clock = job({
+    name: 'exact', needs: 'client', due: () => (begun.length < 5 ? ['a'] : []),
+    async run(item) {
+      begun.push(Date.now())
+      clock.later(item, tempo)
+    },
+  })
+  clock.look()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(begun.slice(1).map((at, before) => at - begun[before]!)).toEqual([1500, 3000, 5000, 5000])
 })
 
 test('a clock that is set back holds up no work', async () => {

@@ -44,6 +44,8 @@ const STOPPED_BY = {
   upload: ['reading', 'moved', 'stuck', 'handingOver', 'importing', 'installing'],
   /** Pieces of a file come. They stay on the relays until the record names the whole, so a full disk is said, not feared. */
   download: ['reading', 'moved', 'handingOver', 'importing'],
+  /** The client itself is looked after, in any tab and wherever the account lives. */
+  client: [],
   /** What anybody may read is read, and stays on the relay. */
   read: ['reading', 'moved'],
   /** The own keys at the relays are looked after. */
@@ -93,8 +95,8 @@ export function mayChange(work: Press = 'change'): boolean {
 
 // ── Behind the person's back ─────────────────────────────────────────────────────────────────────────────────────
 
-/** The first wait after a refusal, and the longest; each is twice the one before. */
-export type Tempo = readonly [firstMs: number, mostMs: number]
+/** The first wait after a refusal, and the longest; each is twice the one before. They vary a little by chance, unless they are exact. */
+export type Tempo = readonly [firstMs: number, mostMs: number, isExact?: true]
 
 const FAILED: Tempo = [3000, 300_000]
 
@@ -128,13 +130,15 @@ export class Clock {
     for (const item of this.#job.due()) if (!this.#running.has(item) && this.isRested(item)) void this.#run(item)
   }
 
-  /** This attempt was refused: the next one waits, a little by chance. Gives for how long. */
+  /** This attempt was refused: the next one waits. Gives for how long. */
   later(item: string, tempo: Tempo): number {
     const tries = this.#rests.get(item)?.tries ?? new Map<Tempo, number>()
     const before = tries.get(tempo) ?? 0
     tries.set(tempo, before + 1)
-    const wait = span(Math.min(tempo[1], tempo[0] * 2 ** before) * (0.75 + Math.random() / 2))
+    const wait = span(Math.min(tempo[1], tempo[0] * 2 ** before) * (tempo[2] ? 1 : 0.75 + Math.random() / 2))
     this.#rests.set(item, { at: now() + wait, wait, tries })
+    // The next beat would come up to two seconds late.
+    if (tempo[2]) setTimeout(() => this.look(), wait)
     return wait
   }
 

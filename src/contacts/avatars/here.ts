@@ -3,43 +3,29 @@
  * answer proves nothing.
  */
 import { markDirty } from '../../base/screens.ts'
-import { span } from '../../base/time.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
 import { fileNames } from '../../store/index.ts'
-import { amSecondary, save } from '../../vault/index.ts'
+import { amSecondary, job, save, type Tempo } from '../../vault/index.ts'
 import { avIdbHas, avRepaint } from './stored.ts'
 
-const RETRY_MS = 5000
-const RETRY_TOP_MS = 300_000
-
-let checking = false
-let retry: ReturnType<typeof setTimeout> | undefined
-let tries = 0
+/** While the store gives no answer. */
+const AGAIN: Tempo = [5000, 300_000, true]
 
 /** The own picture. While nobody knows, contacts are told no news and keep what they have. */
-async function avCheckHere(): Promise<void> {
-  const mine = state.myAvatar
-  if (!mine || checking || retry !== undefined) return
-  checking = true
-  const found = await avIdbHas(mine.id).finally(() => (checking = false))
-  if (state.myAvatar?.id !== mine.id) return startCheck()
-  if (found === null) {
-    retry = setTimeout(() => {
-      retry = undefined
-      startCheck()
-    }, span(Math.min(RETRY_TOP_MS, RETRY_MS * 2 ** Math.min(6, tries++))))
-    return
-  }
-  tries = 0
-  state._avHere = found
-  avRepaint(null)
-}
-
-/** Unless it is known already. */
-export function startCheck(): void {
-  if (state.myAvatar && state._avHere === null) void avCheckHere()
-}
+const ownPicture = job({
+  name: 'own picture',
+  needs: 'client',
+  due: () => (state.myAvatar && state._avHere === null ? [state.myAvatar.id] : []),
+  async run(id) {
+    const found = await avIdbHas(id)
+    if (state.myAvatar?.id !== id) return
+    if (found === null) return void ownPicture.later(id, AGAIN)
+    state._avHere = found
+    avRepaint(null)
+  },
+})
+export const startCheck = (): void => ownPicture.look()
 
 // Not within the load itself: its other followers come first.
 recordReplaced.on(() => void setTimeout(() => (state.myAvatar && state._avHere === null ? startCheck() : avRepaint(null))))
