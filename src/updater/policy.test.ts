@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../base/device.ts'
 import { plugScreens, type Screens } from '../base/screens.ts'
-import { DAY_MS, HOUR_MS, now } from '../base/time.ts'
+import { DAY_MS, HOUR_MS, MINUTE_MS, now } from '../base/time.ts'
 import { plugUpdater, type Descriptor, type NupNative, type Status } from './native.ts'
-import { nupAutoAllowed, nupCheckUpdated, nupNetOk, nupRolloutDeadline } from './policy.ts'
+import { nupAutoAllowed, nupCheckUpdated, nupNetOk, nupRetryFailed, nupRolloutDeadline } from './policy.ts'
 import { NUP_LS, NUP_LS_PENDING, nupLsNum, nupLsSetNum } from './settings.ts'
-import { nup } from './state.ts'
+import { nup, onNupChange, setState } from './state.ts'
 
 vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), keys: {} }))
 
@@ -62,6 +62,28 @@ test('a clock that was years ahead for a while holds no release back once it is 
   asks()
   vi.advanceTimersByTime(8 * DAY_MS)
   expect(asks()).toEqual([true, true])
+})
+
+test('a release that the shell refuses is asked for again, more seldom each time, until it takes one', async () => {
+  vi.setSystemTime('2027-02-01')
+  const asked: number[] = []
+  const status = async () => {
+    asked.push(now())
+    return { error: 'busy' }
+  }
+  plugUpdater({ platform: 'windows', status } as unknown as NupNative)
+  const end = onNupChange(nupRetryFailed)
+  const begun = now()
+  setState('failed')
+  await vi.advanceTimersByTimeAsync(400 * MINUTE_MS)
+  expect(asked.map((at) => (at - begun) / MINUTE_MS)).toEqual([10, 30, 70, 150, 270, 390])
+  setState('idle')
+  await vi.advanceTimersByTimeAsync(DAY_MS)
+  setState('failed')
+  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS)
+  expect(asked.length).toBe(7)
+  setState('idle')
+  end()
 })
 
 test('whoever pressed Install is told once that it worked', () => {

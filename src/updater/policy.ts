@@ -6,6 +6,7 @@ import { device } from '../base/device.ts'
 import { toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { DAY_MS, HOUR_MS, isDue, MINUTE_MS, now } from '../base/time.ts'
+import { job, type Tempo } from '../vault/index.ts'
 import { nupCheckNow } from './offer.ts'
 import { nupActive, nupNative, type Descriptor } from './native.ts'
 import { nupStartDownload } from './download/pump.ts'
@@ -15,8 +16,7 @@ import { nup, nupBoost } from './state.ts'
 const NUP_ROLLOUT_MAX = 72
 const NUP_WIFI_WAIT_MS = 7 * DAY_MS
 const NUP_GATE_RECHECK_MS = 15 * MINUTE_MS
-const NUP_RETRY_MIN_MS = 10 * MINUTE_MS
-const NUP_RETRY_MAX_MS = 2 * HOUR_MS
+const AGAIN: Tempo = [10 * MINUTE_MS, 2 * HOUR_MS, true]
 
 /** Drawn once for a release, so that not all clients come to the relays in the same hour. */
 export function nupRolloutDeadline(seq = 0, urgency = 0, rolloutH = 0): number {
@@ -82,20 +82,19 @@ export function nupManualDownload(): void {
   nupStartDownload()
 }
 
-let retry: ReturnType<typeof setTimeout> | undefined
-let retries = 0
+const checks = job({
+  name: 'failed update',
+  needs: 'client',
+  due: () => (nup.state === 'failed' && nupAutoOn() ? ['check'] : []),
+  run(item) {
+    checks.later(item, AGAIN)
+    return nupCheckNow()
+  },
+})
 
 export function nupRetryFailed(): void {
-  if (nup.state !== 'failed') {
-    clearTimeout(retry)
-    retry = undefined
-    retries = 0
-  } else if (!retry && nupAutoOn()) {
-    retry = setTimeout(() => {
-      retry = undefined
-      void nupCheckNow()
-    }, Math.min(NUP_RETRY_MAX_MS, NUP_RETRY_MIN_MS * 2 ** retries++))
-  }
+  if (nup.state !== 'failed') checks.soon('check')
+  else if (!checks.refusals('check')) checks.later('check', AGAIN)
 }
 
 let greeted = false
