@@ -1,4 +1,5 @@
 /** Binds saving and the writer role to the life of the page and to the other tabs. */
+import { Ends } from '../base/ends.ts'
 import { run } from '../state/run.ts'
 import { ports } from './ports.ts'
 import { roleWanted } from './role.ts'
@@ -17,12 +18,12 @@ const TAB_BEAT_MS = 2000
 
 /** Starts the beat, the flushes of a page that may go, and the talk between tabs; gives their end. */
 export function startVault(): () => void {
-  const beat = setInterval(() => {
+  const ends = new Ends()
+  ends.every(TAB_BEAT_MS, () => {
     beatLiveness()
     lookAtJobs()
-  }, TAB_BEAT_MS)
-  const ends = [
-    () => clearInterval(beat),
+  })
+  ends.add(
     roleWanted.on(ensureWriterLock),
     page.onPage('visibilitychange', () => (page.hidden() ? onPageHidden() : onPageVisible())),
     page.onPage('freeze', () => {
@@ -53,6 +54,6 @@ export function startVault(): () => void {
         default: return message satisfies never
       }
     }),
-  ]
-  return () => ends.forEach((end) => end())
+  )
+  return () => ends.end()
 }

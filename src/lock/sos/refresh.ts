@@ -2,6 +2,7 @@
  * Keeps the alert fresh: the contact's keys change every week, and one that was sealed long ago no longer opens. Each try
  * may tell a relay who looks whom up, so there is one at a time, and never a fast loop.
  */
+import { Ends } from '../../base/ends.ts'
 import { toast } from '../../base/screens.ts'
 import { signal } from '../../base/signal.ts'
 import { t } from '../../base/text.ts'
@@ -94,16 +95,12 @@ export function startSos(): () => void {
   void callOn()
   look()
   sosChanged.emit()
-  const timers = [
-    setTimeout(() => void refreshSos(), FIRST_MS),
-    setInterval(() => void refreshSos(), 6 * HOUR_MS),
-    // A contact was added, or told its queue.
-    setInterval(() => look() && sosRefreshSoon(CONTACT_MS), MINUTE_MS),
-  ]
+  const ends = new Ends()
+  ends.after(FIRST_MS, refreshSos)
+  ends.every(6 * HOUR_MS, refreshSos)
+  // A contact was added, or told its queue.
+  ends.every(MINUTE_MS, () => look() && sosRefreshSoon(CONTACT_MS))
   // The alert goes to the relays that it names.
-  const end = serversSaved.on(() => sosRefreshSoon(CONTACT_MS))
-  return () => {
-    end()
-    timers.forEach((timer) => clearTimeout(timer))
-  }
+  ends.add(serversSaved.on(() => sosRefreshSoon(CONTACT_MS)), () => clearTimeout(pending?.timer))
+  return () => ends.end()
 }
