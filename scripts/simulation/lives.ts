@@ -3,9 +3,11 @@
  * hours or weeks and come back, for days or for months. Or they only look in now and then, and months pass in seconds. All waits are as long as they are for people. Meanwhile devices, lines and
  * relays fail as they do. In the end everything works again, and everybody has what was said to them, once and in order.
  */
+import { Belongings } from './belongings.ts'
 import type { SimClient } from './client.ts'
 import { Chance } from './clock.ts'
 import type { Copy } from './disk.ts'
+import { callForHelp } from './help.ts'
 import { LivesJudge } from './lives-judge.ts'
 import type { Story } from './play.ts'
 import { Person, World } from './world.ts'
@@ -33,6 +35,8 @@ export interface Plan {
   visits?: number
   /** Everybody shows a picture of their own, and now and then another one. */
   hasPictures?: boolean
+  /** The relays keep names and money. */
+  hasRegistry?: boolean
 }
 
 export function drawPlan(seed: number, chance: Chance): Plan {
@@ -58,6 +62,15 @@ export function drawVisits(chance: Chance): Plan {
   }
 }
 
+/** Nobody takes a name with fewer relays than these: some keep its owner's mail, and those don't bring it. */
+const REGISTRY_RELAYS = 7
+const OWN_RELAYS = 3
+export function drawOwners(chance: Chance): Plan {
+  return {
+    ...drawVisits(chance), people: 2 + chance.whole(2), history: 0, hasGroup: false, hasChannel: false, relays: REGISTRY_RELAYS, visits: 3 + chance.whole(8), hasRegistry: true,
+  }
+}
+
 /** So long somebody is away, in days. */
 const ABSENCES = [0.5, 1, 2, 7, 14, 28, 42]
 
@@ -67,10 +80,12 @@ class Lives {
   readonly #copies = new Map<Person, Copy>()
   readonly #left = new Map<Person, number>()
   readonly #start: number
+  readonly #belongings: Belongings | undefined
 
   constructor(readonly world: World, readonly people: readonly Person[], readonly chance: Chance, readonly plan: Plan) {
     this.judge = new LivesJudge(world, people)
     this.#start = world.clock.now
+    if (plan.hasRegistry) this.#belongings = new Belongings(world, people, chance)
   }
 
   async begin(): Promise<void> {
@@ -80,6 +95,8 @@ class Lives {
       await world.relays[0]!.close()
       await world.relays[0]!.open()
     }
+    const vouchers = plan.hasRegistry ? await world.found(people.length) : []
+    if (plan.hasRegistry) for (const person of people) person.servers = world.relays.slice(0, OWN_RELAYS).map(({ line }) => line).join('\n')
     const cards = new Map<Person, string>()
     for (const person of people) cards.set(person, (await person.open()).card())
     for (const [at, person] of people.entries()) {
@@ -93,6 +110,7 @@ class Lives {
       judge.channel = { id, owner, card: owner.client!.state.channels[id]!.card }
     }
     await world.pass(2 * MINUTE)
+    await this.#belongings?.begin(vouchers)
     // Whoever signs for all does most harm with an old copy, and one day it may be older than what they founded.
     if (plan.visits && plan.hasGroup && chance.oneIn(2)) await this.#copy(people[0]!)
   }
@@ -129,8 +147,8 @@ class Lives {
   }
 
   async visit(): Promise<void> {
-    await this.#together(this.chance.pick([1, 3, 10, 20]))
-    await this.world.pass(this.chance.pick([10 * MINUTE, 5 * HOUR, DAY, 3 * DAY, 9 * DAY, 25 * DAY]))
+    await this.#together(this.chance.pick(this.#belongings ? [5, 10, 20] : [1, 3, 10, 20]))
+    await this.world.rest(this.chance.pick([10 * MINUTE, 5 * HOUR, DAY, 3 * DAY, 9 * DAY, 25 * DAY]))
   }
 
   get #isAboutChannel(): boolean {
@@ -149,7 +167,7 @@ class Lives {
     const here = this.people.filter((person) => !this.isAway(person) && !chance.oneIn(this.plan.visits ? 2 : 4))
     await this.#between()
     for (const person of here) if (!person.client) await this.arrive(person)
-    const minutes = chance.pick(this.plan.visits ? [0.1, 0.3, 1] : [0.5, 1, 2])
+    const minutes = chance.pick(this.plan.visits && !this.#belongings ? [0.1, 0.3, 1] : [0.5, 1, 2])
     if (chance.oneIn(3)) this.#found()
     for (let left = texts; left > 0; left--) {
       const owner = this.#isAboutChannel && chance.oneIn(2) ? here.find((one) => one === this.judge.channel!.owner) : undefined
@@ -177,6 +195,7 @@ class Lives {
     const { judge } = this
     const { client } = person
     if (!client?.mayChange()) return
+    this.#belongings?.answer(person)
     if (judge.group && client.state.groups[judge.group]?.myRole === 'invited') {
       client.groups.accept(judge.group)
       judge.joins(person)
@@ -193,7 +212,7 @@ class Lives {
   async #deed(person: Person): Promise<void> {
     const { chance, judge, world } = this
     const client = person.client ?? (await person.open())
-    const dice = chance.whole(200)
+    const dice = chance.whole(this.#belongings ? 40 : 200)
     if (dice < 3) return this.#tabs(person)
     if (dice < 4) {
       this.#kill(person, chance.oneIn(2))
@@ -206,6 +225,14 @@ class Lives {
     if (this.plan.hasPictures && chance.oneIn(20)) {
       void client.picture(still(chance))
       return world.tell(`${person.name} shows another picture`)
+    }
+    if (this.#belongings && !chance.oneIn(3)) {
+      this.#belongings.deed(person)
+      if (!chance.oneIn(5)) return
+      await world.pass(chance.between(0, 20) * SECOND)
+      this.#kill(person, chance.oneIn(2))
+      await person.open()
+      return
     }
     const other = chance.pick(this.people.filter((one) => one !== person && client.state.contacts[one.key]))
     if (!other) return
@@ -277,9 +304,9 @@ class Lives {
     }
     const person = chance.pick(people)
     // Whoever reads a channel is heard by nobody: what they miss must be there with whichever relays they reach another time.
-    for (const one of this.#isAboutChannel ? people : [person]) chance.pick(one.lines).set(chance.pick(['up', 'up', 'up', 'down', 'silent']))
+    for (const one of this.#isAboutChannel || this.#belongings ? people : [person]) chance.pick(one.lines).set(chance.pick(['up', 'up', 'up', 'down', 'silent']))
     if (this.plan.visits && this.plan.hasGroup && chance.oneIn(8)) await this.#copy(people[0]!)
-    else if (chance.oneIn(this.plan.days > 20 ? 30 : 10)) await this.#copy(person)
+    else if (chance.oneIn(this.#belongings ? 4 : this.plan.days > 20 ? 30 : 10)) await this.#copy(person)
   }
 
   /** A copy is made, and one day it comes to a new phone, or the old one is put back to it. */
@@ -324,14 +351,15 @@ class Lives {
           for (const other of this.people) if (other !== person) person.client?.look(other.key)
         }
         await this.world.pass(40 * SECOND)
-        faults = this.judge.faults()
+        await this.#belongings?.look()
+        faults = [...this.judge.faults(), ...this.#belongings?.faults() ?? []]
         good = faults.length ? 0 : good + 1
       }
       if (!faults.length) break
       this.world.tell(`not yet: ${faults.join('; ').slice(0, 500)}`)
       if (!round) this.judge.standstill()
       for (const person of this.people) person.kill()
-      await this.world.pass(12 * HOUR)
+      await this.world.rest(12 * HOUR)
     }
     return faults
   }
@@ -369,6 +397,10 @@ export const playVisits = (seed: number): Promise<Story> => {
   const chance = new Chance(seed ^ 0x715175)
   return tell(seed, chance, drawVisits(chance))
 }
+export const playOwners = (seed: number): Promise<Story> => {
+  const chance = new Chance(seed ^ 0x0713e5)
+  return tell(seed, chance, drawOwners(chance))
+}
 export const playLives = (seed: number): Promise<Story> => {
   const chance = new Chance(seed ^ 0x11fe5)
   return tell(seed, chance, drawPlan(seed, chance))
@@ -386,6 +418,7 @@ async function tell(seed: number, chance: Chance, plan: Plan): Promise<Story> {
     for (let left = plan.visits ?? 0; left > 0; left--) await lives.visit()
     await lives.mend()
     faults.push(...(await lives.settle()))
+    if (plan.visits && !faults.length) faults.push(...(await callForHelp(world, lives.people, chance, newPhone)))
   } catch (error) {
     faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error))
   }

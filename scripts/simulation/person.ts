@@ -113,7 +113,7 @@ export class Tab {
       indexedDB: disk.indexedDB(life, chance),
       peek: disk.peek,
       servers: () => person.servers ?? world.relays.map((relay) => relay.line).join('\n'),
-      v2: world.v2, scale: world.scale, page,
+      genesis: world.genesis, password: person.password, v2: world.v2, scale: world.scale, page,
       dial: (address) => {
         const at = Number(/r(\d)\./.exec(address)![1])
         return new Socket(world.clock, life, chance, person.lines[at]!, () => world.relays[at]!.relay?.connect() as never)
@@ -144,6 +144,8 @@ export class Person {
   key = ''
   /** The lines of the page that it runs, when they are not those of all relays. */
   servers: string | undefined
+  /** What they type where the account asks for it. */
+  password = ''
   /** How far the device's own clock is off. */
   skew = 0
   #tabsEver = 0

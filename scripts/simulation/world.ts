@@ -8,11 +8,14 @@ import type { Relay } from '../../relay/index.ts'
 import { bundle, type Evaluate } from './bundle.ts'
 import { Chance, Clock, Life } from './clock.ts'
 import { relayDisk } from './folder.ts'
+import { registryExternal, registryStandIns } from './registry/stand-ins.ts'
 import { sharedSodium } from './sodium.ts'
+import { Line, Socket } from './wire.ts'
 
 export { Person } from './person.ts'
 
 const START = Date.UTC(2030, 0, 7, 9)
+const WAKING_MS = 40_000
 
 // Newer engines have it themselves. Programs here write their records so often that it counts.
 Object.assign(Uint8Array.prototype, {
@@ -23,7 +26,7 @@ Object.assign(Uint8Array.prototype, {
 
 type Code = {
   client: Evaluate<typeof import('./client.ts')>
-  relay: Evaluate<typeof import('../../relay/index.ts')>
+  relay: Evaluate<typeof import('./relay.ts')>
 }
 let code: Promise<Code> | undefined
 
@@ -35,23 +38,36 @@ export function compile(plugins: Plugin[] = []): Promise<Code> {
       name: 'stand-ins',
       enforce: 'pre',
       resolveId(id) {
-        const own = { 'classic-level': './level.ts', './argon2.ts': './derivation.ts' }[id]
+        const own = {
+          'classic-level': './level.ts', './argon2.ts': './derivation.ts',
+          './threads.ts': './threads.ts', './logs.ts': './threads.ts', './prover/start.ts': './threads.ts',
+        }[id]
         return own && fileURLToPath(new URL(own, import.meta.url))
       },
-      // No payment is proved here.
-      load: (id) => (id.endsWith('?proving') ? 'export default ""' : undefined),
     }
     const [client, relay] = await Promise.all([
       bundle<typeof import('./client.ts')>('scripts/simulation/client.ts', external, [standIns, ...plugins]),
-      bundle<typeof import('../../relay/index.ts')>('relay/index.ts', { ...external, 'node:fs/promises': relayDisk }, [standIns]),
+      bundle<typeof import('./relay.ts')>(
+        'scripts/simulation/relay.ts', { ...external, ...registryExternal, 'node:fs/promises': relayDisk, ws: { WebSocket: Cable, WebSocketServer: class {} } }, [standIns, registryStandIns],
+      ),
     ])
     return { client, relay }
   })())
 }
 
+/** By the lines of relays: how others reach them. */
+const cables = new Map<string, () => Socket>()
+class Cable {
+  constructor(line: string) {
+    return cables.get(line)!()
+  }
+}
+
 class RelayHouse {
   relay: Relay | undefined
   line = ''
+  /** By which other relays reach this one. */
+  readonly cable = new Line()
   /** How far its clock is off, in ms. */
   skew = 0
   /** From its next start on. */
@@ -61,7 +77,15 @@ class RelayHouse {
   async open(): Promise<void> {
     this.relay = await this.start()
     this.line = this.relay.line
+    await this.join()
     this.world.tell(`relay ${this.index} up`)
+  }
+
+  async join(): Promise<void> {
+    const { world, relay } = this
+    if (!world.genesis) return
+    await relay!.link(world.relays.map(({ line }) => line))
+    await relay!.names(world.genesis)
   }
 
   async close(): Promise<void> {
@@ -79,8 +103,11 @@ export class World {
   /** What happened, each with the seconds since the beginning. */
   readonly told: string[] = []
   readonly #ground: Life
+  #program!: ReturnType<Code['relay']>
   /** How much shorter the clients' waits of minutes and days are. */
   scale = 0.05
+  /** By which the relays' registry began, where they keep one. */
+  genesis: Uint8Array | undefined
   private constructor(readonly code: Code, readonly chance: Chance, readonly v2: boolean, readonly folder: string) {
     this.#ground = new Life(this.clock, chance.fork(), (line) => this.tell(`    relay: ${line}`))
   }
@@ -89,7 +116,7 @@ export class World {
     const chance = new Chance(seed)
     const folder = await files.mkdtemp(join(tmpdir(), 'zelna-world-'))
     const world = new World(await compile(plugins), chance, v2, folder)
-    const program = world.code.relay(world.#ground.globals)
+    const program = world.#program = world.code.relay(world.#ground.globals)
     for (let i = 0; i < relays; i++) {
       const random = chance.fork().bytes
       world.relays.push(new RelayHouse(world, i, () => program.startRelay({
@@ -101,8 +128,27 @@ export class World {
     return world
   }
 
+  /** From now on the relays work together, and keep names and money. Gives so many vouchers. */
+  async found(vouchers: number): Promise<string[]> {
+    const founded = await this.#program.found(this.relays.map(({ index }) => join(this.folder, String(index))), this.clock.now / 1000, vouchers)
+    this.genesis = founded.genesis
+    for (const { cable, line, index } of this.relays) {
+      cables.set(line, () => new Socket(this.clock, this.#ground, this.chance, cable, () => this.relays[index]!.relay?.connect() as never))
+    }
+    for (const relay of this.relays) await relay.join()
+    return founded.vouchers
+  }
+
+  /** Nobody looks. Relays that keep a registry have something to do in every second: they stand still, and then go on with it. */
+  async rest(ms: number): Promise<void> {
+    const end = this.clock.now + ms
+    if (this.genesis) this.clock.now = Math.max(this.clock.now, end - WAKING_MS)
+    await this.clock.run(end)
+  }
+
   async end(): Promise<void> {
     this.#ground.alive = false
+    for (const { line } of this.relays) cables.delete(line)
     for (const relay of this.relays) await relay.close()
     await files.rm(this.folder, { recursive: true, force: true })
   }

@@ -8,7 +8,7 @@ import {
 } from '../../../src/registry/index.ts'
 import { proofHash } from '../../../src/registry/money/index.ts'
 import { decode, encode } from '../../../src/wire/index.ts'
-import { ENTRY, OPEN, query, stampedCell, stemKey, STREAM_SIZES, writeEntry, type NameState, type StemKey, type Work } from '../../../src/wire/names/index.ts'
+import { ENTRY, OPEN, query, stampedCell, stemKey, STREAM_SIZES, writeEntry, type NameState, type StemKey } from '../../../src/wire/names/index.ts'
 import { limitsFrom } from '../../../relay/config.ts'
 import { Journal } from '../../../relay/journal.ts'
 import { keysFrom, type Keys } from '../../../relay/keys.ts'
@@ -19,12 +19,10 @@ import proofOfAll from '../../../relay/names/money/proof.fixture.json'
 import { Registry } from '../../../relay/names/registry.ts'
 import { Shares } from '../../../relay/shares.ts'
 import { Store } from '../../../relay/store.ts'
+import { LIGHT } from './light.ts'
 import { copyClaim, frameIn, Plot } from './plot.ts'
 
 export { frameIn }
-
-/** Work that takes a play no time: whether stamps are right is checked all the same. */
-const LIGHT: Work = { memoryKiB: 8, passes: 1, difficulty: 1, preBits: 0 }
 
 export interface Seat {
   folder: string

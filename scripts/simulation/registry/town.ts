@@ -1,17 +1,16 @@
 /** Relays that keep a registry of names together, whole programs each, in a world whose time and links are played. */
-import { fileURLToPath } from 'node:url'
 import type { Keys } from '../../../relay/keys.ts'
 import type { RegistryWord } from '../../../relay/links/messages.ts'
 import type { Registry } from '../../../relay/names/registry.ts'
 import { hex } from '../../../src/base/bytes.ts'
 import { STEP_S, type Checkpoint } from '../../../src/registry/index.ts'
-import * as field from '../../../src/registry/money/field.ts'
 import { bundle, type Evaluate } from '../bundle.ts'
 import { Chance, Clock, Life } from '../clock.ts'
 import { relayDisk } from '../folder.ts'
 import { sharedSodium } from '../sodium.ts'
 import { database, Disk } from './disk.ts'
 import type { Eyes } from './relay.ts'
+import { registryExternal, registryStandIns } from './stand-ins.ts'
 
 export const DAY_MS = 86_400_000
 const START = Date.UTC(2026, 11, 1, 9)
@@ -19,31 +18,11 @@ const START = Date.UTC(2026, 11, 1, 9)
 type Program = typeof import('./relay.ts')
 let code: Promise<Evaluate<Program>> | undefined
 
-/** Each program begins with the same empty trees, which are slow to hash: one answers for all. */
-const nodes = new Map<string, bigint>()
-const numbers = {
-  ...field,
-  node(left: bigint, right: bigint): bigint {
-    const name = `${left} ${right}`
-    const known = nodes.get(name) ?? field.node(left, right)
-    if (nodes.size < MOST_NODES) nodes.set(name, known)
-    return known
-  },
-}
-const MOST_NODES = 10_000
-
 function compile(): Promise<Evaluate<Program>> {
   return (code ??= (async () => bundle<Program>('scripts/simulation/registry/relay.ts', {
     'libsodium-sumo': await sharedSodium(), 'node:fs/promises': relayDisk,
-    'classic-level': database, 'played-numbers': numbers,
-  }, [{
-    name: 'stand-ins', enforce: 'pre',
-    resolveId(id, from) {
-      if (id === './field.ts' && from?.endsWith('money/log.ts')) return { id: 'played-numbers', external: true }
-      if (id === './proofs.ts' && from?.endsWith('src/registry/index.ts')) return fileURLToPath(new URL('./tree.ts', import.meta.url))
-      return id.endsWith('money/checker.ts') ? fileURLToPath(new URL('./checker.ts', import.meta.url)) : undefined
-    },
-  }]))())
+    'classic-level': database, ...registryExternal,
+  }, [registryStandIns]))())
 }
 
 export class House {
