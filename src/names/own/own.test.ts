@@ -384,13 +384,17 @@ describe('an own name', () => {
       await pass(64 * DAY)
       expect(annabel()!.state).toBe(state)
     }
-    // A press does it in any case.
-    expect(await own.renew!('@annabel')).toEqual({ ok: true })
+    // A press does it in any case, and two do it once.
+    const lease = (): number => [...registry.names.values()][0]!.state.leaseUntil
+    const before = lease()
+    for (let press = 0; press < 2; press++) expect(await own.renew!('@annabel')).toEqual({ ok: true })
     expect([annabel()!.state, annabel()!.isRenewing]).toEqual(['grace', true])
     await pass(30)
     expect([annabel()!.state, annabel()!.isRenewing]).toEqual(['grace', true])
     await pass(DAY)
     expect([annabel()!.state, annabel()!.isRenewing]).toEqual(['lease', undefined])
+    await pass(2 * DAY)
+    expect((lease() - before) / DAY).toBe(365)
   })
 
   test('can be taken anew when it was over long before its owner came back', async () => {
