@@ -552,3 +552,36 @@ test('ten minutes of polls are as many and as large, whether mail waits or not',
     Socket.prototype.send = send
   }
 })
+
+test('who wrote a lot, was away for six weeks and then only looks in reads of no text that was read that it was not sent', { tags: 'long' }, async () => {
+  const day = 24 * 60 * MINUTE
+  await meet(3, atFullLength)
+  for (const person of [anna, bert]) {
+    say(person, 'hello')
+    await until(() => read(peerOf(person)).length === 1)
+  }
+  bert.kill()
+  for (let n = 0; n < 60; n++) {
+    say(anna, `${n}`)
+    await world.pass(3 * SECOND)
+  }
+  await until(() => !marks(anna).includes('…'))
+  anna.kill()
+  // Their new session begins while nobody can hear that the texts came.
+  for (let at = 0; at < 40; at += 2) {
+    await bert.open()
+    say(bert, `are you there? ${at}`)
+    await world.pass(10 * MINUTE)
+    bert.kill()
+    await world.pass(2 * day)
+  }
+  for (let at = 0; at < 9; at++) {
+    for (const person of [anna, bert]) await person.open()
+    say(bert, `back ${at}`)
+    say(anna, `back ${at}`)
+    await world.pass(2 * MINUTE)
+    expect(marks(anna)).not.toContain('!')
+    for (const person of [anna, bert]) person.kill()
+    await world.pass(day)
+  }
+})

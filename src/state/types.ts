@@ -257,7 +257,7 @@ export interface OutFrame {
 /** Self-heal fields of a contact, in the order they are persisted in. */
 export const SH_KEYS = [
   'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
-  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR', 'hidAt', 'shut', 'clrP', 'anew',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR', 'hidAt', 'shut', 'clrP', 'anew', 'tell',
 ] as const
 
 export interface SelfHeal {
@@ -280,8 +280,10 @@ export interface SelfHeal {
   prB?: string
   /** When a frame of the peer last decrypted here. */
   lastIn?: number
-  /** When the last one came that followed a silence of more than a month. */
+  /** When the last one came that followed a silence of more than a month, or said what came before it. */
   anew?: number
+  /** What they are still told to have come: from this id on backwards, and so many. */
+  tell?: [mid: Hex, left: number]
   /** The peer's build acknowledges frames and shows each message id once. */
   sync?: boolean
   /** Tags of the shared secret held here, and of the peer's: "" when it holds none, absent while that is unknown. */

@@ -166,6 +166,8 @@ function midAcked(peer: PeerKey, mid: Hex): void {
   if (!c) return
   eachMine(c, (m) => {
     if ((m.mid !== mid && !isFile(m, mid)) || m.st === 2) return
+    // They have not said all yet: what they do not name now may follow.
+    c.anew = now()
     m.st = 2
     // The copy that waits to be sent once more is not needed.
     delete m.pending

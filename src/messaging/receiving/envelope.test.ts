@@ -10,6 +10,7 @@ import { wirePlain } from '../payload/layer.ts'
 import { plugHandlers, unheard } from '../ports.ts'
 import { sxConfirm } from '../session/commit.ts'
 import { sidOf } from '../session/identity.ts'
+import { midsToTell } from '../session/received.ts'
 import { processEnvelope } from './envelope.ts'
 
 vi.mock('../../vault/index.ts', async (load) => ({ ...(await load<object>()), save() {} }))
@@ -49,20 +50,20 @@ test('copies of what was opened show nothing twice and bring no session back', a
   expect([shown(), state.sessions[key] === present]).toEqual([['one', 'two', 'three'], true])
 })
 
-test.each([['online', ['ab'.repeat(8)]], ['invisible', undefined]] as const)(
+test.each([['online', ['ab'.repeat(8)]], ['invisible', []]] as const)(
   'a text that came right before an absence is confirmed on the session that followed meanwhile: %s', async (status, told) => {
     await processEnvelope(first('one'), {})
     state.selfStatus = status
     state.rxMid[key] = [['ab'.repeat(8), Date.now() - 50 * 86_400_000]]
     await processEnvelope(first('are you there?'), {})
-    expect(state._midAck[key]).toEqual(told)
+    expect(midsToTell(key, 2)).toEqual(told)
   })
 
 test('nor does it matter who began that session', () => {
   state.rxMid[key] = [['ab'.repeat(8), 1], ['cd'.repeat(8), 1, 1]]
   c.sx = { r: 'i', ok: false, t0: 1 }
   sxConfirm(key)
-  expect(state._midAck[key]).toEqual(['ab'.repeat(8)])
+  expect(midsToTell(key, 2)).toEqual(['ab'.repeat(8)])
 })
 
 test('a frame of no session waits only if it came out of a mailbox: anybody may fill a queue with such', async () => {

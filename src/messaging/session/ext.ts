@@ -7,7 +7,7 @@ import { state } from '../../state/state.ts'
 import type { Hex, PeerKey, RekeyClaim } from '../../state/types.ts'
 import { pskTag } from '../payload/psk-tag.ts'
 import { isMid } from './mids.ts'
-import { ackBytes, retOnly } from './received.ts'
+import { ackBytes, midsToTell, retOnly } from './received.ts'
 
 /** The message id of the user message the frame carries. */
 const X_MID = 1
@@ -46,11 +46,8 @@ export function extFor(peer: PeerKey, mid?: Hex): Uint8Array {
   const c = state.contacts[peer]
   xPut(out, X_PSKT, c?.psk ? pskTag(c) : new Uint8Array(4))
   xPut(out, X_TAIL)
-  const waiting = state._midAck[peer]
-  if (!quiet && waiting?.length && out.length + 18 <= X_FRAME_LEN) {
-    xPut(out, X_MIDACK, unhex(waiting.splice(0, 2).join('')))
-    if (!waiting.length) delete state._midAck[peer]
-  }
+  const told = !quiet && out.length + 18 <= X_FRAME_LEN ? midsToTell(peer, 2) : []
+  if (told.length) xPut(out, X_MIDACK, unhex(told.join('')))
   return Uint8Array.from(out)
 }
 

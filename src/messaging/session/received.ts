@@ -76,13 +76,34 @@ export function owesMidAck(peer: PeerKey, mid: Hex): void {
   if (waiting.length > MIDACK_CAP) waiting.shift()
 }
 
+/** So many of what came last; more of it nobody had sent for nothing, as far as they know. */
+const MOST_TOLD = 256
+
 /**
  * A new session begins. What came right before an absence may have been confirmed by nothing that its author still got: they would take
  * it for lost. Whoever is invisible says nothing.
  */
 export function sayWhatCame(peer: PeerKey): void {
-  if (state.selfStatus === 'invisible') return
-  for (const [mid, , thrownAway] of (state.rxMid[peer] ?? []).slice(-MIDACK_CAP)) if (!thrownAway) owesMidAck(peer, mid)
+  const c = state.contacts[peer]
+  const newest = state.rxMid[peer]?.at(-1)
+  if (c && newest && state.selfStatus !== 'invisible') c.tell = [newest[0], MOST_TOLD]
+}
+
+/** For one frame. What came before an absence is told from the newest on, and over restarts: frames have little room, and some look in for a minute only. */
+export function midsToTell(peer: PeerKey, most: number): Hex[] {
+  const told = state._midAck[peer]?.splice(0, most) ?? []
+  if (!state._midAck[peer]?.length) delete state._midAck[peer]
+  const c = state.contacts[peer]
+  if (!c?.tell) return told
+  const came = state.rxMid[peer] ?? []
+  let [next, left] = [came.findLastIndex(([mid]) => mid === c.tell![0]), c.tell[1]]
+  for (; next >= 0 && left > 0 && told.length < most; next--, left--) {
+    const [mid, , thrownAway] = came[next]!
+    if (!thrownAway && !told.includes(mid)) told.push(mid)
+  }
+  if (next >= 0 && left > 0) c.tell = [came[next]![0], left]
+  else delete c.tell
+  return told
 }
 
 const retiredName = (peer: PeerKey): Uint8Array | undefined => {

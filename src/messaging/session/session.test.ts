@@ -14,6 +14,7 @@ import { sxConfirm } from './commit.ts'
 import { established } from './identity.ts'
 import { withSendLock } from './lock.ts'
 import { earlierWaits, queueInOrder } from './places.ts'
+import { midsToTell, sayWhatCame } from './received.ts'
 import { ackBytes, readAck, rxNote, rxPassed, rxSkip } from './received.ts'
 import { requeueUnacked } from './requeue.ts'
 import { resetCounters } from './reset.ts'
@@ -126,11 +127,21 @@ test('all that somebody has not confirmed goes again, also more than one session
   expect(waiting()).toEqual(anna.messages.map(({ text }) => text))
 })
 
-test.each([[29, undefined], [31, [MID(1)]]])('whoever is heard again after %i days is told what came from them, if relays have let go of that word', (days, told) => {
+test.each([[29, []], [31, [MID(1)]]])('whoever is heard again after %i days is told what came from them, if relays have let go of that word', (days, told) => {
   Object.assign(anna, { lastIn: Date.now() - days * DAY, sx: { r: 'r', ok: true, t0: 1 } })
   state.rxMid[ANNA] = [[MID(1), 1]]
   sxConfirm(ANNA)
-  expect(state._midAck[ANNA]).toEqual(told)
+  expect(midsToTell(ANNA, 2)).toEqual(told)
+})
+
+test('all that came before an absence is told, two texts a frame, newest first', () => {
+  const came = Array.from({ length: 61 }, (_, at) => MID(at))
+  state.rxMid[ANNA] = came.map((mid, at) => (at === 5 ? [mid, 1, 1] : [mid, 1]))
+  sayWhatCame(ANNA)
+  state.rxMid[ANNA].push([MID(99), 1])
+  const told = Array.from({ length: 31 }, () => midsToTell(ANNA, 2)).flat()
+  expect(told).toEqual(came.filter((_, at) => at !== 5).reverse())
+  expect(anna.tell).toBeUndefined()
 })
 
 test('it goes on a new session for two months, as long as its reader knows that it came', () => {
