@@ -105,7 +105,10 @@ export interface Job {
   needs: Work
   /** Names what waits, the most urgent first. Asked anew after each start, so it may count what is under way. */
   due(): Iterable<string>
-  /** One attempt. It ends soon after `goesOn` says no, and the same item is due again once it may. */
+  /**
+   * One attempt. It ends soon after `goesOn` says no, and the same item is due again once it may. What got nowhere says `later`: an item
+   * that is still due begins again at once, and would never let go of the page.
+   */
   run(item: string, goesOn: () => boolean): Promise<void>
 }
 
