@@ -618,6 +618,22 @@ test('an owner who goes back and forth between two devices pushes no post off th
   expect(posts.at(-1)!.i - posts[0]!.i).toBeLessThan(FEED_KEPT_ITEMS)
 })
 
+test('an owner who begins with the same backup each time pushes no post off the relays', async () => {
+  createChannel('News')
+  await sendPost(own().id, 'first')
+  await drained()
+  const backup = copyOf(own())
+  houses[0]!.up = false
+  for (let n = 0; n < 34; n++) {
+    state.channels = { [backup.id]: structuredClone(backup) }
+    recordReplaced.emit({ identityChanged: false })
+    channelsPutBack()
+    expect(await sendPost(own().id, `${n}`)).toBe(true)
+    await drained()
+  }
+  expect(own().posts.at(-1)!.i - backup.posts[0]!.i).toBeLessThan(FEED_KEPT_ITEMS)
+})
+
 test('a post is lost only when its stored bytes are gone for sure', async () => {
   createChannel('News')
   const c = own()

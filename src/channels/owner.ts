@@ -82,14 +82,15 @@ async function isForgotten(c: ChannelRecord): Promise<boolean> {
 /** Friends say for weeks, one after the other and without proof, that an old copy is in use. Relays keep only so many places: one leap does for all of them. */
 const LEAP_HOLDS_MS = 90 * DAY_MS
 /**
- * Whoever goes back and forth between two devices puts back a copy each time: half of the places that relays keep stay for posts. Only
- * places that were leapt count, not those of files: who publishes many of them needs the leap as much.
+ * Whoever goes back and forth between two devices puts back a copy each time, and some begin with the same backup every day: half of
+ * the places that relays keep stay for posts. Only places that were leapt count, not those of files: who publishes many of them needs
+ * the leap as much. What this copy knows nothing of counts as leapt.
  */
 function isRoomToLeap(c: ChannelRecord, next: number): boolean {
-  const places = knownPlaces(c).filter(({ start }) => start > next - FEED_KEPT_ITEMS && start < next)
+  const places = knownPlaces(c)
   let leapt = 0
-  let end = places[0]?.start ?? next
-  for (const { start, count } of places) {
+  let end = Math.max(places[0]?.start ?? next, next - FEED_KEPT_ITEMS)
+  for (const { start, count } of [...places, { start: next, count: 0 }]) {
     if (start - end >= UNSEEN) leapt += start - end
     end = Math.max(end, start + count)
   }
