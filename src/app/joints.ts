@@ -11,15 +11,16 @@ import { joinFiles, onFileFrame } from '../files/index.ts'
 import { groupsPutBack, handleGroupFrame, joinGroups } from '../groups/index.ts'
 import { loadSos, plugLock, sosReseal } from '../lock/index.ts'
 import { joinMessaging, plugHandlers, plugNeighbours } from '../messaging/index.ts'
-import { joinRecord, maybeNames, namesMoved, namesRoomNow, netMoved, nsDiagLine, plugPayer, wipeNames } from '../names/index.ts'
+import { joinRecord, maybeNames, namesMoved, namesPutBack, namesRoomNow, netMoved, nsDiagLine, plugPayer, wipeNames } from '../names/index.ts'
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { subscribeQueues } from '../platform/index.ts'
+import { recordWentBack } from '../state/news.ts'
 import { forgetFile, pruneForQuota } from '../store/index.ts'
 import { plugNamesLine } from '../transport/index.ts'
 import { joinConversations } from '../ui/index.ts'
 import { plugNote, plugVault } from '../vault/index.ts'
 import { joinVoice, voiceForgetOrigin } from '../voice/index.ts'
-import { maybeWallet, walletRoom, wipeWallet } from '../wallet/index.ts'
+import { maybeWallet, walletPutBack, walletRoom, wipeWallet } from '../wallet/index.ts'
 import { stampBirth } from './account.ts'
 import { running } from './running.ts'
 
@@ -60,7 +61,12 @@ export function joinFloors(): void {
     recordPutBack(isHearsay) {
       groupsPutBack(isHearsay)
       channelsPutBack(isHearsay)
+      recordWentBack.emit()
     },
+  })
+  recordWentBack.on(() => {
+    namesPutBack()
+    walletPutBack()
   })
   plugFollow(follow)
   plugHandlers({

@@ -3,6 +3,8 @@ import { signal } from '../base/signal.ts'
 import { conversationGone } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import { plugFields } from '../vault/index.ts'
+import { doubt } from './own/put-back.ts'
+import type { OwnRecord } from './own/record.ts'
 import type { NamesState } from './types.ts'
 
 export const namesMoved = signal()
@@ -21,6 +23,18 @@ export function tellNames(next: NamesState): void {
 export function forgetPerson(person: string): void {
   const pins = (state.nsVault['nsPins'] ?? {}) as Record<string, { key?: string; contact?: string }>
   for (const [name, { key, contact }] of Object.entries(pins)) if (key === person || contact === person) delete pins[name]
+}
+
+/**
+ * An old copy of the account is in use again. Names may have been taken since, and their keys must serve no others. The device's own
+ * mark tells only of copies that came from elsewhere.
+ */
+export function namesPutBack(): void {
+  const { nsMaster, ns = { v: 1, next: 0, names: [] } } = state.nsVault
+  const own = ns as OwnRecord
+  if (nsMaster === undefined || own.v !== 1) return
+  doubt(own)
+  state.nsVault.ns = own
 }
 
 /** The account's record carries what names keep in it (record.ts), whether or not their room ever comes. */

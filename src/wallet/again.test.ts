@@ -15,6 +15,7 @@ import { ENTRY, query, readBody, readEntry, SET, type Query } from '../wire/name
 import { Account } from './account/account.ts'
 import { Copy } from './account/copy.ts'
 import { logsOf, TestLedger } from './account/ledger.fixture.ts'
+import { walletPutBack } from './index.ts'
 import { openWallet, type WalletRoom } from './room.ts'
 import type { GridPoint } from './sync.ts'
 import type { House } from './wallet.ts'
@@ -212,10 +213,12 @@ test('what others paid is told of once, also where the first relay after a start
   expect(wallet.state().history.filter(({ kind }) => kind === 'received')).toHaveLength(1)
 })
 
-test('money for a code that a later device handed out is there, also when it is paid days after somebody went back to an old copy', async () => {
+test.each([
+  ['came from elsewhere', () => nsIdb.del('w2/mark')], ['is the whole device as it was', walletPutBack],
+])('money for a code that a later device handed out is there, also when it is paid days after somebody went back to an old copy, which %s', async (_which, putBack) => {
   const restart = async (isCopy: boolean): Promise<void> => {
     wallet.wipe()
-    if (isCopy) await nsIdb.del('w2/mark')
+    if (isCopy) await putBack()
     start()
     expect(await wallet.open()).toEqual({ ok: true })
     await until(() => wallet.state().balance !== undefined)

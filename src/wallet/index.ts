@@ -35,6 +35,17 @@ export function maybeWallet(): void {
   walletRoom().then((begun) => begun.open()).catch((error) => console.warn('Zelna: wallet:', messageOf(error)))
 }
 
+/**
+ * An old copy of the account is in use again: codes may have been given away since, and what waits in it may have been sent. With
+ * fewer writes than this device has counted it passes for one from elsewhere.
+ */
+export function walletPutBack(): void {
+  const { nsWallet2 } = state.nsVault
+  if (!nsWallet2) return
+  state.nsVault.nsWallet2 = { ...nsWallet2, g: 0 }
+  room?.reread()
+}
+
 export function wipeWallet(): void {
   room?.wipe()
   room = coming = undefined

@@ -259,6 +259,8 @@ export function openWallet(house: House) {
       },
     },
 
+    /** Its record was changed by somebody else. */
+    reread: () => wallet.reload(),
     wipe(): void {
       clearInterval(watching)
       wallet.wipe()

@@ -1,6 +1,7 @@
 import { channelsPutBack } from '../../channels/index.ts'
 import { groupsPutBack } from '../../groups/index.ts'
 import { abandonAllSessions, queueReinitAll, resetCounters } from '../../messaging/index.ts'
+import { recordWentBack } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
 
 /**
@@ -15,4 +16,5 @@ export function recordPutBack(): void {
   queueReinitAll()
   groupsPutBack()
   channelsPutBack()
+  recordWentBack.emit()
 }

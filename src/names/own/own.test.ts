@@ -7,6 +7,7 @@ import { CLAIM_REFUSAL, nameRecord, ownersAnswer, query } from '../../wire/names
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { lookAtJobs } from '../../vault/index.ts'
+import { namesPutBack } from '../now.ts'
 import { plugPayer } from '../ports.ts'
 import type { Own } from '../types.ts'
 import { beginOwn } from './index.ts'
@@ -718,6 +719,22 @@ describe('an account that came from a file', () => {
     comeBack(copy)
     await pass(1800)
     expect(own.names().map(({ label }) => label)).toEqual([other])
+  })
+
+  test('also comes to names that were taken since where the whole device was put back, and others had to say so', async () => {
+    await pass(5)
+    const [copy, device] = [stored, new Map(store)]
+    await register()
+    await pass(90)
+    const { key } = findOwn('@annabel')!
+    comeBack(copy)
+    device.forEach((bytes, place) => store.set(place, bytes))
+    await pass(5)
+    namesPutBack()
+    expect([own.names(), await register('third-one')]).toEqual([[], { err: 'restoring' }])
+    await pass(600)
+    expect([annabel()!.state, findOwn('@annabel')!.key, await register('third-one')]).toEqual(['lease', key, { ok: true }])
+    expect(findOwn('@third-one')!.key).toBeGreaterThan(key)
   })
 
   test('gives no key away twice, also where the file was made on the day after another such return', async () => {

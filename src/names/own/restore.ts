@@ -12,6 +12,7 @@ import { decodeWhole, ownersAnswer, query } from '../../wire/names/index.ts'
 import { nsRefOf } from '../gates.ts'
 import type { Ground } from '../types.ts'
 import type { Disk } from './claiming.ts'
+import { doubt } from './put-back.ts'
 import { changeOwn, findOwn, isReached, keepMaster, newName, ownRecord, readMaster, seconds, type KeptRestore } from './record.ts'
 import { TODAY, type Finding, type KeyPlace, type Row } from './ways.ts'
 
@@ -102,9 +103,8 @@ export class Restore {
     if (hadMaster && (!isOurs || mirror.vg > own.next)) {
       changeOwn((own) => {
         // One that the copy brings along was near its end there, and knows nothing of keys that were given away since.
-        own.restore = { pass: 'scan', at: 0, found: 0 }
+        doubt(own)
         if (isOurs) own.next = Math.max(own.next, mirror.vg)
-        for (const name of own.names) if (name.held) name.unsure = true
       })
     }
     if (await this.#disk.saveAhead()) await this.note()
