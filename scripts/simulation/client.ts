@@ -276,8 +276,11 @@ export async function start(around: Surroundings) {
       /** What the chat says of calls. */
       log: (key: PeerKey) => state.contacts[key]!.messages.flatMap(({ who, dir, outcome }) => (who === 'call' ? `${dir} ${outcome}` : [])),
     },
-    /** The record is a copy, and this device knows it, as after an import. */
-    putBack: recordPutBack,
+    /** The record is a copy, and this device knows it, as after an import. That ends only once it is saved. */
+    putBack(): Promise<boolean> {
+      recordPutBack()
+      return saveAhead('import')
+    },
     /** The account as a file holds it, or as a code carries it: then this device stops. */
     async leave(byCode: boolean): Promise<string> {
       await workEnded()

@@ -141,7 +141,9 @@ export class GroupActs extends Mishaps<GroupJudge> {
     const lines = person.lines.map(({ state }) => state)
     for (const line of person.lines) line.set('down')
     const client = await person.open()
-    client.putBack()
+    let isSaved = false
+    void client.putBack().then((saved) => (isSaved = saved))
+    await this.world.pass(MINUTE, () => isSaved)
     person.lines.forEach((line, at) => line.set(lines[at]!))
   }
 }

@@ -15,7 +15,7 @@ test('who left, and whose copy from before was put back, is reminded of it', asy
   clara.kill()
   clara.disk.putBack(old, true)
   await clara.open()
-  clara.client!.putBack()
+  void clara.client!.putBack()
   await until(() => !!group(clara)!.over)
 })
 
@@ -86,7 +86,7 @@ test('a creator whose old copy was put back waits for more than one member: the 
     person.kill()
     person.disk.putBack(copy, true)
     await person.open()
-    person.client!.putBack()
+    void person.client!.putBack()
   }
   await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
   expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
@@ -107,7 +107,7 @@ test.each([
     for (const person of [anna, david]) person.kill()
     anna.disk.putBack(old, true)
     await anna.open()
-    anna.client!.putBack()
+    void anna.client!.putBack()
     await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
   }
   bert.client!.groups.add(id, clara.key)

@@ -212,7 +212,7 @@ test('a creator whose old copy was put back signs nothing before a member has sh
   anna.kill()
   anna.disk.putBack(old, true)
   await anna.open()
-  anna.client!.putBack()
+  void anna.client!.putBack()
   expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
   anna.client!.groups.say(id, 'back')
   await until(() => !group(anna)!.behind, 20 * MINUTE)
@@ -232,7 +232,7 @@ test('what is said after an old copy was read is heard, also when the same copy 
       person.kill()
       person.disk.putBack(copy, true)
       await person.open()
-      person.client!.putBack()
+      void person.client!.putBack()
       person.client!.groups.say(id, text)
       await until(() => texts(other).includes(text), 20 * MINUTE)
     }
@@ -283,7 +283,7 @@ test('a device put back to a copy older than the group is asked again, and hears
   clara.kill()
   clara.disk.putBack(old, true)
   await clara.open()
-  clara.client!.putBack()
+  void clara.client!.putBack()
   anna.client!.groups.say(id, 'where is Clara?')
   const day = 24 * 60 * MINUTE * world.scale
   await until(() => group(clara)?.myRole === 'invited', 2 * day)

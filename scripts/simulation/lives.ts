@@ -389,7 +389,7 @@ async function newPhone(person: Person, copy: Copy): Promise<void> {
   person.kill()
   person.disk.putBack(copy, true)
   const client = await openAlone(person)
-  client.putBack()
+  void client.putBack()
   person.world.tell(`${person.name} has a new phone, with an older copy`)
 }
 

@@ -14,6 +14,8 @@ export const OP_RENAME = 3
 export const OP_ROLE = 4
 export const OP_WIPE = 5
 export const OP_POLICY = 6
+/** Hashes of events on another branch that say nothing any more. Clients that do not know it keep it, like all that they do not know. */
+export const OP_UNITE = 7
 
 /** Who may invite: the creator alone, every member, the creator and the admins. */
 export const POL_CREATOR = 0

@@ -9,7 +9,7 @@ import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { readEvent } from './events.ts'
 import {
-  cutName, GROUP_MAX, OP_ADD, OP_GENESIS, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL, POL_CREATOR, ROLE_ADMIN,
+  cutName, GROUP_MAX, OP_ADD, OP_GENESIS, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_UNITE, OP_WIPE, POL_ADMINS, POL_ALL, POL_CREATOR, ROLE_ADMIN,
 } from './layout.ts'
 
 type Roles = Record<PeerKey, number>
@@ -33,6 +33,8 @@ interface Chain {
   name: string
   policy: number
   wiped: boolean
+  /** Events of other branches that were taken up. */
+  united: Set<Hex>
   /** Bytes that were signed. */
   size: number
 }
@@ -44,13 +46,17 @@ const folded = new WeakMap<GroupRecord['log'], { chain: Chain; events: number }>
 export function foldChain({ creator, log }: GroupRecord): Readonly<Chain> {
   let known = folded.get(log)
   if (!known || known.events > log.length) {
-    const chain = { roster: [creator!], roles: {}, added: new Map(), removed: new Map(), name: '', policy: POL_CREATOR, wiped: false, size: 0 }
+    const chain = { roster: [creator!], roles: {}, added: new Map(), removed: new Map(), name: '', policy: POL_CREATOR, wiped: false, united: new Set<Hex>(), size: 0 }
     folded.set(log, (known = { chain, events: 0 }))
   }
   foldEvents(known.chain, creator, log.slice(known.events))
   known.events = log.length
   return known.chain
 }
+
+const HASH = 32
+export const namedIn = (payload: Uint8Array): Hex[] =>
+  Array.from({ length: Math.floor(payload.length / HASH) }, (_, at) => hex(payload.subarray(at * HASH, (at + 1) * HASH)))
 
 function foldEvents(chain: Chain, creator: PeerKey | null, events: GroupRecord['log']): void {
   for (const { seq, wire } of events) {
@@ -73,6 +79,7 @@ function foldEvents(chain: Chain, creator: PeerKey | null, events: GroupRecord['
       case OP_ROLE: chain.roles[k] = payload[32]!; break
       case OP_WIPE: chain.wiped = true; break
       case OP_POLICY: chain.policy = payload[0]!; break
+      case OP_UNITE: for (const name of namedIn(payload)) chain.united.add(name); break
     }
   }
 }

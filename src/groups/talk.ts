@@ -7,7 +7,7 @@ import { eraseSent } from '../files/index.ts'
 import { announce, expiryFor, incoming, isInSight, isLookedAt, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
-import { noteOf } from '../state/notes.ts'
+import { isNote, noteOf } from '../state/notes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.ts'
 import { latest } from '../state/under-way.ts'
@@ -305,6 +305,13 @@ export function noteFork(g: GroupRecord): void {
   g.messages.push(noteOf('grp.forkWarn'))
   capMessagesG(g)
   toast(t('grp.forkToast', { name: g.name }))
+}
+
+/** All see the same people again, or will once they hear of it. */
+export function noteUnited(g: GroupRecord): void {
+  g.forkSeen = false
+  g.messages = g.messages.filter((m) => !isNote(m, 'grp.forkWarn'))
+  repaint()
 }
 
 export const isOpenGroup = (g: GroupRecord): boolean => state.selected === groupKey(g.id)

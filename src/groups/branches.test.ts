@@ -1,0 +1,110 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { unhex } from '../base/bytes.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord, Hex } from '../state/types.ts'
+import { G_LOG_MAX, nameBytes, OP_ADD, OP_REMOVE, OP_RENAME, OP_UNITE } from './layout.ts'
+import { gMembFrames } from './frames.ts'
+import { adding, be, freshGroup, say, signer, type Signer } from './people.fixture.ts'
+import { handleGroupFrame } from './receiving.ts'
+
+vi.mock('../messaging/index.ts', async (real) => ({ ...(await real<object>()), sendControl: async () => true }))
+
+let g: GroupRecord
+let creator: Signer
+let [bert, clara, david]: Signer[] = []
+/** The chain before an old copy was put back: nobody else has what was signed after it. */
+let common: GroupRecord
+beforeEach(async () => {
+  ;({ g, creator } = await freshGroup())
+  ;[bert, clara, david] = [signer(), signer(), signer()]
+  for (const one of [bert, clara, david]) {
+    say(g, OP_ADD, adding(one!.key))
+    state.contacts[one!.key] = { sign: one!.sign, dh: new Uint8Array(32), name: 'x', lastSeen: 0, unread: 0, messages: [] }
+    state.sessions[one!.key] = new Uint8Array(1)
+  }
+  state.contacts[creator.key] = { ...state.contacts[bert!.key]!, sign: creator.sign }
+  common = structuredClone(g)
+})
+
+/** What a device holds that went on from there: the creator has signed this for it. */
+const branch = (...changes: [opcode: number, payload: Uint8Array][]): GroupRecord => {
+  be(creator)
+  const one = structuredClone(common)
+  for (const [opcode, payload] of changes) say(one, opcode, payload)
+  return one
+}
+const wires = ({ log }: GroupRecord): Hex[] => log.map(({ wire }) => wire)
+/** The record of this person's device, which hears events from somebody. */
+const hear = (who: Signer, record: GroupRecord, from: Signer, events: Hex[]): GroupRecord => {
+  be(who)
+  record.myRole = who === creator ? 'creator' : 'member'
+  state.groups = { [record.id]: record }
+  for (const frame of gMembFrames(record.id, events)) handleGroupFrame(from.key, frame)
+  return record
+}
+const names = ({ roster }: GroupRecord): string =>
+  Object.entries({ anna: creator, bert, clara, david }).filter(([, one]) => roster.includes(one!.key)).map(([name]) => name).join()
+
+test('a group that its founder has split with an old copy is one again once they have heard of the other branch, and whoever was removed on either is out', () => {
+  const guest = signer()
+  const older = branch([OP_REMOVE, unhex(bert!.key)], [OP_ADD, adding(guest.key)], [OP_RENAME, nameBytes('Chess on Mondays')])
+  const later = branch([OP_REMOVE, unhex(clara!.key)])
+  const kept = structuredClone(older)
+
+  // David hears of it first, and sees to it that the founder does.
+  hear(david!, older, creator, wires(later))
+  expect([older.forkSeen, older.told?.[creator.key], names(older)]).toEqual([true, 0, 'anna,clara,david'])
+  hear(creator, later, david!, wires(older))
+  expect([names(later), later.roster.includes(guest.key), later.name, later.forkSeen]).toEqual(['anna,david', true, 'Chess on Mondays', false])
+  expect(later.headSeq).toBeGreaterThan(older.headSeq)
+
+  hear(david!, older, creator, wires(later))
+  expect([older.headHash, older.roster, older.forkSeen, older.messages]).toEqual([later.headHash, later.roster, false, []])
+  // What somebody still has of the other branch, or repeats, changes nothing any more, and is signed for once.
+  const { headHash } = later
+  for (const one of [creator, david!]) hear(one, one === creator ? later : older, clara!, wires(kept))
+  expect([later.headHash, older.headHash, older.forkSeen]).toEqual([headHash, headHash, false])
+})
+
+test('who holds more than the founder knew stays until the founder has heard that, too', () => {
+  const known = branch([OP_RENAME, nameBytes('Go')])
+  const more = structuredClone(known)
+  say(more, OP_REMOVE, unhex(clara!.key))
+  const later = branch([OP_RENAME, nameBytes('Chess')])
+  // Of an end alone the founder can make nothing: who sent it has to show the rest.
+  hear(creator, later, david!, wires(more).slice(-1))
+  expect([later.forkSeen, later.told?.[david!.key]]).toEqual([true, 0])
+  hear(creator, later, bert!, wires(known))
+  hear(david!, more, creator, wires(later))
+  expect([names(more), more.forkSeen]).toEqual(['anna,bert,david', true])
+  hear(creator, later, david!, wires(more))
+  hear(david!, more, creator, wires(later))
+  expect([names(later), more.headHash, more.forkSeen]).toEqual(['anna,bert,david', later.headHash, false])
+})
+
+test('nobody but the founder unites, and a long chain may come in many frames', () => {
+  const crowd = Array.from({ length: 40 }, () => signer())
+  const bundle = (key: Hex): Uint8Array => {
+    const payload = adding(key)
+    payload[payload.length - 1] = 2
+    return Uint8Array.from([...payload, 1400 >> 8, 1400 & 255, ...new Uint8Array(1400)])
+  }
+  const older = branch([OP_REMOVE, unhex(bert!.key)])
+  const later = branch(...crowd.map(({ key }) => [OP_ADD, bundle(key)] as [number, Uint8Array]))
+  // Bert signs that his removal says nothing any more.
+  const forged = structuredClone(later)
+  be(bert!)
+  expect(say(forged, OP_UNITE, unhex(older.headHash))).toBe('invalid')
+  hear(creator, later, david!, wires(older))
+  expect(gMembFrames(later.id, wires(later)).length).toBeGreaterThan(1)
+  hear(david!, older, creator, wires(later))
+  expect([older.headHash, older.roster.length, older.roster.includes(bert!.key)]).toEqual([later.headHash, 43, false])
+})
+
+test('a founder whose chain is full says that the group has split, and does not ask without end', () => {
+  const older = branch([OP_REMOVE, unhex(bert!.key)])
+  const later = branch()
+  while (later.log.length < G_LOG_MAX - 1) say(later, OP_RENAME, nameBytes('x'))
+  hear(creator, later, david!, wires(older))
+  expect([later.forkSeen, later.log.length, later.words ?? []]).toEqual([true, G_LOG_MAX - 1, []])
+})

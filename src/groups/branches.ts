@@ -1,0 +1,99 @@
+/**
+ * A founder whose old copy was put back may sign a second event for a place that is taken, when whoever held the first one was away.
+ * Then members stand on two branches, and see different people. Whoever hears of the other one shows the founder their own. The
+ * founder says again what it said, and signs a last event that names all of it (`OP_UNITE`): whoever stands on a named event crosses
+ * over. It was signed later than what it names, so nothing that is repeated leads anybody back; and who holds more than it names
+ * stays until the founder knows that, too. Older clients on the founder's branch take that event for one without an effect.
+ */
+import { gConcat, hex, unhex } from '../base/bytes.ts'
+import type { GroupRecord, PeerKey } from '../state/types.ts'
+import { caughtUp, isBehind } from './behind.ts'
+import { oweAll, oweWord } from './duties.ts'
+import { readEvent, type GroupEvent } from './events.ts'
+import { gSyncReqFrame } from './frames.ts'
+import { G_CHAIN_MAX, G_LOG_MAX, G_PAYLOAD_MAX, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_UNITE } from './layout.ts'
+import { dropStranger, gBootstrapMember } from './members.ts'
+import { changed, others, sayNext, vouchFor } from './operations.ts'
+import { foldChain, namedIn } from './roster.ts'
+
+type Log = GroupRecord['log']
+type Read = NonNullable<ReturnType<typeof readEvent>>
+
+/** The other branch, from where it leaves the own chain. It comes whole and in order; what a start forgets is shown again. */
+const branches = new WeakMap<GroupRecord, Log>()
+
+/** `lost`: what is before it did not come. `known`: the founder has taken it up since. A number: from there on the chain is another one. */
+export type Beside = 'kept' | 'lost' | 'known' | number
+
+/** An event that the creator signed, and that does not fit the own chain. */
+export function hearBeside(g: GroupRecord, { seq, hash, prev, opcode, payload, wire }: GroupEvent): Beside {
+  const isKnown = foldChain(g).united.has(hex(hash))
+  const held = branches.get(g) ?? []
+  const before = held.findIndex((one) => one.hash === hex(prev)) + 1
+  if (!before && g.log[seq - 1]?.hash !== hex(prev)) return isKnown ? 'known' : 'lost'
+  const branch = [...held.slice(0, before), { seq, hash: hex(hash), wire: hex(wire) }]
+  const from = branch[0]!.seq
+  const log = [...g.log.slice(0, from), ...branch]
+  if (log.length > G_LOG_MAX || log.reduce((sum, one) => sum + one.wire.length / 2, 0) > G_CHAIN_MAX) return 'known'
+  branches.set(g, branch)
+  if (opcode !== OP_UNITE || !namedIn(payload).includes(g.headHash)) return isKnown ? 'known' : 'kept'
+  branches.delete(g)
+  Object.assign(g, { log, headSeq: seq, headHash: hex(hash) })
+  for (const [k, told] of Object.entries(g.told ?? {})) g.told![k] = Math.min(told, from)
+  return from
+}
+
+const read = (log: Log): Read[] => log.flatMap(({ wire }) => readEvent(unhex(wire)) ?? [])
+const whose = ({ payload }: Read): PeerKey => hex(payload.subarray(0, 32))
+
+/** By the founder. Whoever was removed on either branch stays removed; of all else counts what was said on the own one. False: not now. */
+export function unite(g: GroupRecord): boolean {
+  const branch = branches.get(g)
+  if (!branch || g.myRole !== 'creator' || g.over || isBehind(g)) return false
+  const { united } = foldChain(g)
+  const unheard = branch.filter(({ hash }) => !united.has(hash))
+  if (!unheard.length) return true
+  const own = read(g.log.slice(branch[0]!.seq))
+  for (const event of read(unheard)) if (!sayAgain(g, event, own)) return false
+  // Nobody's chain gets shorter: members count by its places when they tell who left.
+  while (g.headSeq < branch.at(-1)!.seq - 1) if (!sayNext(g, OP_UNITE, new Uint8Array())) return false
+  const names = [...unheard.map(({ hash }) => hash), ...read(unheard).flatMap(({ opcode, payload }) => (opcode === OP_UNITE ? namedIn(payload) : []))]
+  for (let at = 0; at < names.length; at += NAMES_MAX) {
+    if (!sayNext(g, OP_UNITE, gConcat(...names.slice(at, at + NAMES_MAX).map(unhex)))) return false
+  }
+  for (const k of others(g)) oweAll(g, k)
+  changed('group-unite')
+  return true
+}
+const NAMES_MAX = G_PAYLOAD_MAX / 32
+
+/** False: the chain is full. */
+function sayAgain(g: GroupRecord, event: Read, own: readonly Read[]): boolean {
+  const { opcode, seq, payload } = event
+  const k = whose(event)
+  const { roster, added, removed } = foldChain(g)
+  const hasSaid = (isSame: (one: Read) => boolean = () => true): boolean => own.some((one) => one.opcode === opcode && isSame(one))
+  switch (opcode) {
+    case OP_REMOVE:
+      if ((removed.get(k) ?? -1) > (added.get(k) ?? -1)) return true
+      vouchFor(g, k)
+      if (!sayNext(g, opcode, payload)) return false
+      delete g.told?.[k]
+      dropStranger(k)
+      return true
+    case OP_ADD:
+      if (roster.includes(k) || own.some((one) => one.opcode === OP_REMOVE && whose(one) === k) || (g.left[k]?.leaveHeadSeq ?? -1) >= seq) return true
+      if (!sayNext(g, opcode, payload)) return false
+      gBootstrapMember(payload)
+      return true
+    case OP_ROLE: return hasSaid((one) => whose(one) === k) || sayNext(g, opcode, payload)
+    case OP_RENAME:
+    case OP_POLICY: return hasSaid() || sayNext(g, opcode, payload)
+    default: return true
+  }
+}
+
+/** While they could sign nothing, the founder may have heard of a branch. */
+caughtUp.on((g) => {
+  if (g.forkSeen && g.myRole === 'creator' && !g.over) oweWord(g, gSyncReqFrame(g.id, 0), others(g))
+})
