@@ -140,6 +140,7 @@ export async function start(around: Surroundings) {
     around.page.reload()
     return new Promise<never>(() => {})
   }
+  await account.kept
   await startRunning()
 
   const find = (key: PeerKey, text: string): Message | undefined => state.contacts[key]?.messages.find((m) => m.text === text)

@@ -32,7 +32,9 @@ beforeEach(async () => {
 })
 
 test('a new account is on the disk before anybody learns its address, and comes back', async () => {
-  expect(await settleAccount({ kind: 'new', consented: false })).toEqual({ kind: 'running', fresh: true })
+  const made = await settleAccount({ kind: 'new', consented: false })
+  expect(made).toMatchObject({ kind: 'running', fresh: true })
+  expect('kept' in made && await made.kept).toBe(true)
   const { myKey } = state
   expect([(await vaultBootPick()), Number(device.get('zelna_born')) > 0]).toMatchObject([{ raw: device.get('zelna') }, true])
   const text = storedText()
@@ -42,7 +44,8 @@ test('a new account is on the disk before anybody learns its address, and comes 
 })
 
 test('an account that this build cannot load is kept, until its owner lets it go', async () => {
-  await settleAccount({ kind: 'new', consented: false })
+  const made = await settleAccount({ kind: 'new', consented: false })
+  await ('kept' in made && made.kept)
   device.set('zelna_panic', '{}')
   const { myKey } = state
   const broken = stateToInner().replace('"contacts":{}', '"contacts":{"ab":{"sign":"?"}}')

@@ -18,12 +18,13 @@ import {
 import type { Opened } from './opening.ts'
 
 export type Settled =
-  | { kind: 'running'; fresh: boolean }
+  /** `kept`: settles once the disk has a new account, or has refused it. Until then nobody may see its address, or a power cut takes it back. */
+  | { kind: 'running'; fresh: boolean; kept?: Promise<boolean> }
   /** Nothing was changed: the page shows this, or its usual words. */
   | { kind: 'stopped'; message: string }
   | { kind: 'reload' }
 
-/** Ends with an account in memory, the writer role decided, and a new account on the disk. */
+/** Ends with an account in memory, the writer role decided, and a new account on its way to the disk. */
 export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }): Promise<Settled> {
   let reset = opened.kind === 'new' && opened.consented
   if (opened.kind === 'inner') {
@@ -50,10 +51,10 @@ export async function settleAccount(opened: Opened & { kind: 'inner' | 'new' }):
   if (!mine) return { kind: 'running', fresh: false }
   if (!reset) newborn = made
   stampBirth()
-  // An address may be given away as soon as it is shown: the account must survive a power cut from here on.
-  const kept = await saveAhead('boot')
-  if (reset && kept) await forgetOld()
-  return { kind: 'running', fresh: !reset }
+  const kept = saveAhead('boot')
+  if (!reset) return { kind: 'running', fresh: true, kept }
+  if (await kept) await forgetOld()
+  return { kind: 'running', fresh: false }
 }
 
 /** Gives the identity key, by which the account is known again after its blob has changed. */

@@ -12,7 +12,7 @@ import { compileCore } from '../base/verified.ts'
 import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, tellUnasked, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
-import { applyI18n, pressOnce, startLang, startLooks } from '../kit/index.view.ts'
+import { applyI18n, pressOnce, speakAhead, startLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
@@ -49,6 +49,10 @@ interface PageHooks {
 const page = globalThis as unknown as PageHooks
 
 export async function boot(): Promise<void> {
+  // Both take their time beside this thread, and need nothing that the disk will say.
+  const code = device.isOn('zelna_boot_stall') ? new Promise<never>(() => {}) : compileCore()
+  code.catch(() => {})
+  speakAhead()
   const invited = captureWebAdd()
   holdPrompt()
   leaveStoresFree()
@@ -81,7 +85,7 @@ export async function boot(): Promise<void> {
     if (!(await finishWipe(wipeLeftovers))) return showBootError()
     pick = await vaultBootPick()
   }
-  const coreReady = startCore()
+  const coreReady = startCore(code)
   const secret = phone ? phone.phoneSecret(pick, wiped, coreReady) : idbDeviceSecret()
   const hasPassword = shapeOf(pick.err ? null : pick.raw).kind === 'password'
   showWaiting(hasPassword)
@@ -109,17 +113,20 @@ export async function boot(): Promise<void> {
   const account = await settleAccount(opened)
   if (account.kind === 'reload') return location.reload()
   if (account.kind === 'stopped') return showBootError(undefined, account.message)
-  callsDecided()
 
   await guarded('the automatic lock', armAutoLock)
   watchPickers()
   if (phone) {
+    await account.kept
     await guarded('the lock of the phone', phone.phoneOpened)
     letScreenRest(phone.screenRests)
   }
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
+  // Beside the disk, which takes a new account meanwhile.
   await wireScreens()
+  await account.kept
+  callsDecided()
   hideLoadingCover()
   await runPage()
   await guarded('the link that led here', maybeOpenWebAdd)
@@ -143,10 +150,9 @@ function showWaiting(hasPassword: boolean): void {
   page.__hideBootSplash?.()
 }
 
-async function startCore(): Promise<void> {
+async function startCore(code: ReturnType<typeof compileCore>): Promise<void> {
   const stalled = device.isOn('zelna_boot_stall')
-  const starting = stalled ? new Promise<never>(() => {}) : compileCore().then(coreInit)
-  const core = await withTimeout(starting, stalled ? STALLED_START_MS : CORE_START_MS, 'core')
+  const core = await withTimeout(code.then(coreInit), stalled ? STALLED_START_MS : CORE_START_MS, 'core')
   page.__zelnaWasmMem = core.memory
   memSample()
   set_delivery_v2(true)

@@ -50,12 +50,19 @@ export function resolveLang(): string {
   return I18N_DEFAULT
 }
 
+/** The words that a start will most likely want, asked for before the disk has said which language was chosen last. */
+let ahead: { code: string; words: Promise<Words | undefined> } | undefined
+export function speakAhead(): void {
+  const code = resolveLang()
+  ahead = { code, words: fetchWords(code, !!shell()) }
+}
+
 /** False when no words came: a start needs them as it needs its code. */
 export async function startLang(): Promise<boolean> {
   // Without a network another one may be at hand.
   for (const code of new Set([resolveLang(), 'en', ...LANGS.map(([one]) => one)])) {
     // What a shell brings along speaks from the start.
-    const words = await fetchWords(code, !!shell())
+    const words = await (ahead?.code === code ? ahead.words : fetchWords(code, !!shell()))
     if (!words) continue
     useLanguage(code, words)
     return true
