@@ -97,6 +97,35 @@ test('a creator whose old copy was put back waits for more than one member: the 
   expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
 })
 
+test('whom a creator removed stays out, and the group whole, though only somebody absent knew of it when old copies were put back', { tags: 'long' }, async () => {
+  const { id, all: [anna, bert, clara, david] } = await found('anna', 'bert', 'clara', 'david') as { id: string; all: [Person, Person, Person, Person] }
+  const stay = [anna, bert, david]
+  for (const person of [...stay, clara]) person.client!.groups.say(id, person.name)
+  await until(() => all(...stay, clara)((person) => texts(person).length === 4))
+  const copies = [anna, bert].map((person) => [person, person.disk.copy()] as const)
+  anna.client!.groups.remove(id, clara.key)
+  await until(() => all(bert, david)((person) => group(person)!.roster.length === 3))
+  await world.pass(MINUTE)
+  david.kill()
+  for (const [person, copy] of copies) {
+    person.kill()
+    person.disk.putBack(copy, true)
+    await person.open()
+    void person.client!.putBack()
+  }
+  await until(() => !group(anna)!.behind, 20 * MINUTE)
+  expect([anna.client!.groups.rename(id, 'Go'), group(anna)!.roster.length]).toEqual([undefined, 4])
+  await until(() => group(bert)!.name === 'Go')
+  await david.open()
+  await until(() => all(...stay)((person) => group(person)!.roster.length === 3 && group(person)!.name === 'Go'))
+  expect(stay.map((person) => [group(person)!.headHash, group(person)!.forkSeen])).toEqual(stay.map(() => [group(anna)!.headHash, false]))
+  await world.pass(MINUTE)
+  anna.client!.groups.say(id, 'among us')
+  await until(() => all(bert, david)((person) => texts(person).includes('among us')))
+  await world.pass(MINUTE)
+  expect(texts(clara)).not.toContain('among us')
+})
+
 test.each([
   ['at once', false],
   ['once they may sign again after an old copy', true],
