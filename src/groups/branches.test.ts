@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { unhex } from '../base/bytes.ts'
+import { hex, unhex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
 import { G_LOG_MAX, nameBytes, OP_ADD, OP_REMOVE, OP_RENAME, OP_UNITE } from './layout.ts'
@@ -107,4 +107,20 @@ test('a founder whose chain is full says that the group has split, and does not 
   while (later.log.length < G_LOG_MAX - 1) say(later, OP_RENAME, nameBytes('x'))
   hear(creator, later, david!, wires(older))
   expect([later.forkSeen, later.log.length, later.words ?? []]).toEqual([true, G_LOG_MAX - 1, []])
+})
+
+test('whoever was removed comes back by no half of what the founder had signed, and hears of nobody', () => {
+  const added = branch([OP_ADD, adding(signer().key)])
+  const gone = signer()
+  const half = branch([OP_ADD, adding(gone.key)])
+  const later = branch([OP_REMOVE, unhex(bert!.key)])
+  hear(creator, later, gone, wires(half))
+  expect([names(later), later.roster.includes(gone.key)]).toEqual(['anna,clara,david', false])
+
+  const guest = signer()
+  be(david!)
+  later.invited[guest.key] = { wire: 'ab', payload: hex(adding(guest.key)), inviterHex: david!.key, inviteHeadSeq: 1, ts: 1 }
+  later.forkSeen = false
+  hear(clara!, later, bert!, wires(added))
+  expect(later.words?.filter(({ due }) => due.includes(bert!.key)) ?? []).toEqual([])
 })

@@ -46,13 +46,17 @@ export function hearBeside(g: GroupRecord, { seq, hash, prev, opcode, payload, w
 const read = (log: Log): Read[] => log.flatMap(({ wire }) => readEvent(unhex(wire)) ?? [])
 const whose = ({ payload }: Read): PeerKey => hex(payload.subarray(0, 32))
 
-/** By the founder. Whoever was removed on either branch stays removed; of all else counts what was said on the own one. False: not now. */
-export function unite(g: GroupRecord): boolean {
+/**
+ * By the founder. Whoever was removed on either branch stays removed; of all else counts what was said on the own one. False: not now.
+ * `byMember`: nobody else brings people back. They could show no more than how somebody was added, who was removed right after.
+ */
+export function unite(g: GroupRecord, byMember: boolean): boolean {
   const branch = branches.get(g)
   if (!branch || g.myRole !== 'creator' || g.over || isBehind(g)) return false
   const { united } = foldChain(g)
-  const unheard = branch.filter(({ hash }) => !united.has(hash))
-  if (!unheard.length) return true
+  const unknown = branch.filter(({ hash }) => !united.has(hash))
+  const unheard = unknown.filter(({ wire }) => byMember || readEvent(unhex(wire))?.opcode !== OP_ADD)
+  if (!unheard.length) return !unknown.length
   const own = read(g.log.slice(branch[0]!.seq))
   for (const event of read(unheard)) if (!sayAgain(g, event, own)) return false
   // Nobody's chain gets shorter: members count by its places when they tell who left.

@@ -180,7 +180,7 @@ function applyAll(g: GroupRecord, events: readonly GroupEvent[]): Heard {
 /** The founder unites what they signed twice. Everybody else sees to it that they hear of it, and that whoever stands on another branch does. */
 function hearOfBranches(g: GroupRecord, sender: PeerKey, { fork, lost, known, united }: Heard): void {
   const isFounder = g.myRole === 'creator'
-  if (!fork || (isFounder && unite(g) && !lost)) {
+  if (!fork || (isFounder && unite(g, g.roster.includes(sender)) && !lost)) {
     if (g.forkSeen && (united || fork)) noteUnited(g)
     if (known && hasJoined(g) && g.roster.includes(sender) && inTime(answered, `${g.id}/${sender}/known`)) oweAll(g, sender)
     return
@@ -190,7 +190,7 @@ function hearOfBranches(g: GroupRecord, sender: PeerKey, { fork, lost, known, un
   if (!hasJoined(g)) return
   if (isFounder && lost) askSync(g.id, sender, 0)
   // Whoever is shown the chain shows the founder theirs. Older clients have to be asked.
-  for (const k of isFounder ? [lost && sender] : [g.creator!, isNews && sender]) if (k) oweAll(g, k)
+  for (const k of isFounder ? [lost && sender] : [g.creator!, isNews && sender]) if (k && g.roster.includes(k)) oweAll(g, k)
   if (isNews) noteFork(g)
   changed()
 }
