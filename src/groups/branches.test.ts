@@ -101,6 +101,18 @@ test('nobody but the founder unites, and a long chain may come in many frames', 
   expect([older.headHash, older.roster.length, older.roster.includes(bert!.key)]).toEqual([later.headHash, 43, false])
 })
 
+test('who was removed is shown nothing when they tell of another branch', () => {
+  const guest = signer()
+  const older = branch([OP_RENAME, nameBytes('Go')], [OP_RENAME, nameBytes('Chess')])
+  for (const one of [creator, david!]) {
+    const later = branch([OP_REMOVE, unhex(clara!.key)])
+    later.invited[guest.key] = { wire: '00', inviterHex: bert!.key, inviteHeadSeq: 3, ts: 1, payload: '00' }
+    hear(one, later, clara!, wires(older).slice(-1))
+    hear(one, later, clara!, wires(older))
+    expect((later.words ?? []).flatMap(({ due }) => due)).not.toContain(clara!.key)
+  }
+})
+
 test('a founder whose chain is full says that the group has split, and does not ask without end', () => {
   const older = branch([OP_REMOVE, unhex(bert!.key)])
   const later = branch()
