@@ -62,12 +62,11 @@ export function drawVisits(chance: Chance): Plan {
   }
 }
 
-/** Nobody takes a name with fewer relays than these: some keep its owner's mail, and those don't bring it. */
-const REGISTRY_RELAYS = 7
-const OWN_RELAYS = 3
+/** Nobody takes a name without so many relays that do not keep its owner's mail. */
+const FAR_RELAYS = 3
 export function drawOwners(chance: Chance): Plan {
   return {
-    ...drawVisits(chance), people: 2 + chance.whole(2), history: 0, hasGroup: false, hasChannel: false, relays: REGISTRY_RELAYS, visits: 3 + chance.whole(8), hasRegistry: true,
+    ...drawVisits(chance), people: 2 + chance.whole(2), history: 0, hasGroup: false, hasChannel: false, relays: FAR_RELAYS + chance.pick([2, 2, 3]), visits: 3 + chance.whole(8), hasRegistry: true,
   }
 }
 
@@ -96,7 +95,7 @@ class Lives {
       await world.relays[0]!.open()
     }
     const vouchers = plan.hasRegistry ? await world.found(people.length) : []
-    if (plan.hasRegistry) for (const person of people) person.servers = world.relays.slice(0, OWN_RELAYS).map(({ line }) => line).join('\n')
+    if (plan.hasRegistry) for (const person of people) person.servers = world.relays.slice(FAR_RELAYS).map(({ line }) => line).join('\n')
     const cards = new Map<Person, string>()
     for (const person of people) cards.set(person, (await person.open()).card())
     for (const [at, person] of people.entries()) {
