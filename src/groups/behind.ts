@@ -24,8 +24,8 @@ export function catchUp({ behind }: GroupRecord): void {
   if (behind && !behind.answered) Object.assign(behind, { answered: true, at: now() })
 }
 
-/** They know nothing of the group. */
-export function knowsNothing({ behind }: GroupRecord, asked: PeerKey): void {
+/** They know nothing of the group, or left it before this copy was made. */
+export function knowsNoMore({ behind }: GroupRecord, asked: PeerKey): void {
   if (behind) behind.silent = behind.silent.filter((k) => k !== asked)
 }
 
