@@ -2,12 +2,14 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const LONGEST = [
-  'scripts/simulation/groups', 'scripts/simulation/scenes', 'src/names/own/own', 'scripts/simulation/stories', 'relay/links/links', 'src/channels/',
-  'src/registry/money/money', 'src/names/first/first', 'scripts/simulation/registry/', 'src/wallet/account/account',
-  'test/names', 'test/backup', 'test/groups', 'test/installed', 'test/files-chat', 'test/calls', 'test/frame', 'test/gallery', 'test/conversation', 'test/people',
+  'simulation/stories-groups', 'simulation/scenes.', 'simulation/groups', 'names/asked.network', 'simulation/stories.', 'simulation/scenes-files',
+  '.network.', 'simulation/calls', 'simulation/registry/agreement',
+  'names/own/own', 'registry/money/money', 'channels/channels', 'links/links', 'relay/names/state', 'wallet/account/account', 'importing/adopt', 'lock/lock',
+  'test/gallery', 'test/lock', 'test/backup', 'test/installed', 'test/frame', 'test/people', 'test/files-chat', 'test/names', 'test/page', 'test/conversation',
+  'test/groups', 'test/calls', 'test/outage', 'test/channels', 'test/desktop', 'test/inside',
 ]
 const placeOf = ({ moduleId }: TestSpecification): number => {
-  const at = LONGEST.findIndex((path) => moduleId.includes(`/${path}`))
+  const at = LONGEST.findIndex((path) => moduleId.includes(path))
   return at < 0 ? LONGEST.length : at
 }
 

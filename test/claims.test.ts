@@ -1,3 +1,4 @@
+// @module-tag long
 /** Power cuts while names are claimed: `KILLS=20 npx vitest run test/claims` plays twenty. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addressOf, PATIENCE_MS } from './steps.ts'
@@ -8,7 +9,7 @@ let world: World
 beforeAll(async () => { world = await openWorld(NAMED) })
 afterAll(() => world?.end())
 
-test('a browser that loses its power in the middle of claims leaves each name its owner’s or free', { tags: ['long'], timeout: 15 * PATIENCE_MS }, async () => {
+test('a browser that loses its power in the middle of claims leaves each name its owner’s or free', { timeout: 15 * PATIENCE_MS }, async () => {
   const hanna = await world.person('hanna', { size: PHONE })
   await addressOf(hanna.page)
   const names = Array.from({ length: KILLS }, (_, at) => `killed-${at}`)

@@ -1,3 +1,4 @@
+// @module-tag long
 /** A domain of one's own: taken in a shell, whose miner works for it, found in a browser, and followed from a chat. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -26,7 +27,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-test('Anna takes a domain for her server in the shell, Boris finds since when it exists, and a link to it says first what it is', { tags: ['long'] }, async () => {
+test('Anna takes a domain for her server in the shell, Boris finds since when it exists, and a link to it says first what it is', async () => {
   const { page } = anna
   await page.click('#railMoreBtn')
   await page.locator('.msgmenu').getByText('Domains').click()

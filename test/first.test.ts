@@ -1,3 +1,4 @@
+// @module-tag long
 /** A page for a network of the first registry: a name of one's own, and vouchers. No page that people get has any of it. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -36,7 +37,7 @@ async function later(page: Page, hours: number): Promise<void> {
   await page.evaluate((ms) => Object.assign(globalThis, { __skew: ms }), aheadMs)
 }
 
-test('a name is claimed in two steps, and a voucher from somebody becomes one’s own', { tags: ['long'], timeout: 900_000 }, async () => {
+test('a name is claimed in two steps, and a voucher from somebody becomes one’s own', { timeout: 900_000 }, async () => {
   const { page } = anna
   await addressOf(page)
   await page.click('#brandBtn')

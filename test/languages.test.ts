@@ -1,3 +1,4 @@
+// @module-tag long
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -30,7 +31,7 @@ const settled = (page: Page): Promise<unknown> => page.evaluate(() => Promise.al
   .filter((one) => one.effect?.getTiming().iterations !== Infinity).map((one) => one.finished)))
 const TABS = ['net', 'acc', 'sec', 'priv', 'notif', 'ui']
 
-test.each(wanted)('every sheet has room for the largest text: %s', { tags: 'long' }, async (code) => {
+test.each(wanted)('every sheet has room for the largest text: %s', async (code) => {
   const found: string[] = []
   const look = async (name: string): Promise<void> => {
     await settled(page)
@@ -69,7 +70,7 @@ test.each(wanted)('every sheet has room for the largest text: %s', { tags: 'long
   expect(found).toEqual([])
 })
 
-test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, a group, a lock and a copy: %s', { tags: 'long' }, async (code) => {
+test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, a group, a lock and a copy: %s', async (code) => {
   const friend = (await world.person(`friend-${code}`)).page
   const address = await addressOf(friend)
   const { page } = await world.person(code, { language: code })
@@ -124,7 +125,7 @@ test.each(['am', 'de', 'tr'])('the words alone lead through an account, a chat, 
   await expect.poll(() => page.evaluate(async () => (await (await (await navigator.storage.getDirectory()).getFileHandle('account')).getFile()).size)).toBeGreaterThan(0)
 })
 
-test('a disguise speaks the browser’s language, also under its icon, whatever Zelna speaks', { tags: 'long' }, async () => {
+test('a disguise speaks the browser’s language, also under its icon, whatever Zelna speaks', async () => {
   const { page } = await world.person('hidden', { language: 'sw', stored: { zelna_lang: 'de' } })
   await page.getByRole('dialog', { name: String(inLanguage('de', 'profile.first')) }).waitFor()
   for (const [app, shown] of [['bp', 'bp.empty'], ['gate', 'gate.empty'], ['cycle', 'cycle.hint']]) {

@@ -1,3 +1,4 @@
+// @module-tag long
 /** No relay of one's own answers: others of the network step in, and leave again. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CALL_HERE, called } from './abroad.ts'
@@ -17,7 +18,7 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-test('when all three fall silent others carry the texts within a minute, until one is back', { tags: 'long', timeout: 4 * PATIENCE_MS }, async () => {
+test('when all three fall silent others carry the texts within a minute, until one is back', { timeout: 4 * PATIENCE_MS }, async () => {
   const own = world.relays.slice(0, 3)
   await Promise.all(own.map((relay) => relay.stop()))
   const begun = Date.now()

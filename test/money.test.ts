@@ -1,3 +1,4 @@
+// @module-tag long
 /** Money for names, as people meet it: vouchers become a balance, somebody is paid by digits that both compare, and a short name has its price. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -46,7 +47,7 @@ async function enter(page: Page, code: string): Promise<void> {
   await page.locator(`${SHEET}.show`).waitFor({ state: 'hidden' })
 }
 
-test('vouchers become money though their person left, and of two with one code only one has it', { tags: ['long'], timeout: 3 * NETWORK_MS }, async () => {
+test('vouchers become money though their person left, and of two with one code only one has it', { timeout: 3 * NETWORK_MS }, async () => {
   const [first, second, third] = world.vouchers as [string, string, string]
   const ends = Promise.race([clara, dora].map((page) => glimpse(page, '.toast', 'Этот ваучер уже использован.', async () => {}).then(() => page)))
   await Promise.all([enter(anna, first), enter(boris, second), enter(clara, third), enter(dora, third)])
@@ -58,7 +59,7 @@ test('vouchers become money though their person left, and of two with one code o
   await Promise.all([has(clara, '99,99'), has(dora, '0,00')])
 })
 
-test('somebody is paid by digits that both compare, and of two who pay for a name one has it, the other most of the price', { tags: ['long'], timeout: 3 * NETWORK_MS }, async () => {
+test('somebody is paid by digits that both compare, and of two who pay for a name one has it, the other most of the price', { timeout: 3 * NETWORK_MS }, async () => {
   await deed(dora, 'Получить').click()
   const code = await dora.locator(`${SHEET} .addrbox .mono`).innerText()
   const digits = await dora.locator(`${SHEET} .digits`).innerText()

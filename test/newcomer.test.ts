@@ -1,3 +1,4 @@
+// @module-tag long
 /** The first five minutes on a phone, of somebody who reads no instructions: a name, a friend who finds it, a group, and a photo in it. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { addressOf, bubble, findName, foundGroup, joinGroup, openFirstChat, photo, takeName, write } from './steps.ts'
@@ -11,7 +12,7 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-test(`a newcomer has a name, a friend who found it, a group and a photo in it within ${MINUTES} minutes`, { tags: ['long'], timeout: 600_000 }, async () => {
+test(`a newcomer has a name, a friend who found it, a group and a photo in it within ${MINUTES} minutes`, { timeout: 600_000 }, async () => {
   const [{ page: nina }, { page: friend }] = await Promise.all([world.person('nina', { size: PHONE, language: 'en' }), world.person('otto', { size: PHONE, language: 'en' })])
   const began = Date.now()
   await addressOf(nina)

@@ -1,3 +1,4 @@
+// @module-tag long
 /** A payment is proved by the thread that the page starts, under the page's own policy, and relays accept it. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -15,7 +16,7 @@ import { openChromium } from './chromium.ts'
 
 const POLICY = "default-src 'self'; script-src 'self' 'wasm-unsafe-eval'; worker-src 'self' blob:; connect-src 'self' blob:"
 
-test('a browser proves a payment, and relays take it', { tags: ['long'] }, async () => {
+test('a browser proves a payment, and relays take it', async () => {
   await coreInit()
   const thread = await provingThread(fileURLToPath(new URL('../src/wallet/prover/prover.worker.ts', import.meta.url)))
   const server = createServer(({ url }, response) => {

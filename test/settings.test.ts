@@ -1,3 +1,4 @@
+// @module-tag long
 import { afterAll, expect, it } from 'vitest'
 import { lookAtSettings, openSaved, wired, write, writeNotes } from './steps.ts'
 import { openWorld, type World } from './world.ts'
@@ -9,7 +10,7 @@ const SWITCHES = { callToggle: 'zelna_calls', autoLoadMediaToggle: 'zelna_autolo
 let world: World
 afterAll(() => world?.end())
 
-it(`four settings that were changed in a busy account hold, though the browser is killed a second later, ${KILLS} times`, { tags: 'long', timeout: 120_000 + KILLS * 30_000 }, async () => {
+it(`four settings that were changed in a busy account hold, though the browser is killed a second later, ${KILLS} times`, { timeout: 120_000 + KILLS * 30_000 }, async () => {
   world = await openWorld(1)
   // What the browser itself still knows, before the client has looked.
   const anna = await world.person('anna', { before: [() => Object.assign(globalThis, { known: { ...localStorage } })] })

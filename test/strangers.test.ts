@@ -1,3 +1,4 @@
+// @module-tag long
 /** Somebody asks by a name whose owner is away for weeks; then the account moves to another browser, with its names. */
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, test } from 'vitest'
@@ -30,7 +31,7 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-test('a stranger asks by a name, and its owner finds the request after three weeks away, and answers', { tags: ['long'], timeout: 8 * PATIENCE_MS }, async () => {
+test('a stranger asks by a name, and its owner finds the request after three weeks away, and answers', { timeout: 8 * PATIENCE_MS }, async () => {
   const { page } = anna
   await page.click('#brandBtn')
   await page.click('#pfNick button')
@@ -59,7 +60,7 @@ test('a stranger asks by a name, and its owner finds the request after three wee
   await bubble(his, 'Who is it?').waitFor()
 })
 
-test('an account that came by a file finds its names again, and can take another', { tags: ['long'], timeout: 12 * PATIENCE_MS }, async () => {
+test('an account that came by a file finds its names again, and can take another', { timeout: 12 * PATIENCE_MS }, async () => {
   await anna.page.click('#chBack')
   const file = await exportAccount(anna.page, PASSWORD)
   const { page } = await world.person('anna-again', { size: PHONE, before: [LATER] })

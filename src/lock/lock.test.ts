@@ -25,10 +25,9 @@ import { triggerPanic } from './sos/trigger.ts'
 import { tryPassword } from './unlock.ts'
 import { wipeLocalData } from './wipe.ts'
 
-// The real derivation with a thousandth of its memory: what these tests say holds for any.
 vi.mock('../core/index.ts', async (load) => {
-  const core = await load<typeof import('../core/index.ts')>()
-  return { ...core, argon2_derive_ex: vi.fn((pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1)) }
+  const { quickDerivation } = await import('../core/quick.fixture.ts')
+  return { ...(await load<typeof import('../core/index.ts')>()), argon2_derive_ex: vi.fn(quickDerivation) }
 })
 
 const page = { hidden: false, reload: vi.fn(), keepDraft: vi.fn(), seen: () => {}, touched: () => {}, pressed: (_field: EventTarget) => {} }

@@ -12,8 +12,8 @@ import { sealBundleWithPassword } from './seal.ts'
 
 // The real derivation with a thousandth of its memory.
 vi.mock('../../core/index.ts', async (load) => {
-  const core = await load<typeof import('../../core/index.ts')>()
-  return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
+  const { quickDerivation } = await import('../../core/quick.fixture.ts')
+  return { ...(await load<typeof import('../../core/index.ts')>()), argon2_derive_ex: quickDerivation }
 })
 
 let session: Uint8Array

@@ -24,8 +24,8 @@ import { loadAccountBundle } from './bundle.ts'
 import { endCutImport, importNews } from './mark.ts'
 
 vi.mock('../../core/index.ts', async (load) => {
-  const core = await load<typeof import('../../core/index.ts')>()
-  return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
+  const { quickDerivation } = await import('../../core/quick.fixture.ts')
+  return { ...(await load<typeof import('../../core/index.ts')>()), argon2_derive_ex: quickDerivation }
 })
 
 /** The identities on the two devices, and what the first one sends over. */

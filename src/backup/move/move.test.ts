@@ -10,8 +10,8 @@ import { moveOut, reactivateSource, transferSas } from './move.ts'
 import { unpackAccount } from './payload.ts'
 
 vi.mock('../../core/index.ts', async (load) => {
-  const core = await load<typeof import('../../core/index.ts')>()
-  return { ...core, argon2_derive_ex: (pw: string, salt: Uint8Array) => core.argon2_derive_ex(pw, salt, 256, 1, 1) }
+  const { quickDerivation } = await import('../../core/quick.fixture.ts')
+  return { ...(await load<typeof import('../../core/index.ts')>()), argon2_derive_ex: quickDerivation }
 })
 
 beforeAll(startHouse)
