@@ -213,7 +213,9 @@ export class LivesJudge {
       if (one.text.startsWith('file-') && !isMissed && !isHere && !line?.failed) wrong.push(`${one.text} is ${files.get(one.text)} with ${reader.name}`)
     }
     const due = said.filter(({ text }) => !written.get(text)?.failed)
-    const shown = got.map(({ text }) => ({ text, again: !!written.get(text)?.again || this.#resent.has(text) || !written.has(text) || text.startsWith('file-') }))
+    // What their old copy lacked may come once more from a relay that was away, however late.
+    const isAgain = (text: string): boolean => !!written.get(text)?.again || this.#resent.has(text) || !!this.#lost.get(reader)?.has(text)
+    const shown = got.map(({ text }) => ({ text, again: isAgain(text) || !written.has(text) || text.startsWith('file-') }))
     return [...wrong, ...this.#compare(`from ${writer.name}`, reader, due, shown), ...this.#old(writer, reader)]
   }
   #chat(person: Person, other: Person, who: 'me' | 'them'): Line[] {
