@@ -3,6 +3,7 @@ import { bkCardArm, exportAccount } from '../backup/index.view.ts'
 import { warmRooms } from '../base/late.ts'
 import { markDirty } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
+import { sleep } from '../base/time.ts'
 import { loadGlass } from '../glass/index.view.ts'
 import { painted } from '../kit/index.view.ts'
 import { startWorker } from '../platform/index.ts'
@@ -17,7 +18,15 @@ export async function runPage(): Promise<void> {
   // Before anything is dialled: on a slow phone the first second belongs to the lists.
   await painted()
   await startRunning()
-  for (const start of besides) await guarded('what runs beside', start)
+  void startBesides()
+}
+
+/** Where the start leads a person, a greeting or a chat, comes first: each of these waits for a task of its own. */
+async function startBesides(): Promise<void> {
+  for (const start of besides) {
+    await sleep(0)
+    await guarded('what runs beside', start)
+  }
 }
 
 const besides: readonly (() => unknown)[] = [

@@ -21,7 +21,8 @@ function show(id: Banner, content: TemplateResult): void {
   render(content, banner)
   applyI18n(banner)
   document.body.append(banner)
-  banReserve(banner)
+  // It hears of the banner once that is laid out: asked at once, the whole page would be laid out twice.
+  ;(sizes ??= new ResizeObserver(banReserve)).observe(banner)
 }
 
 function hide(id: Banner): void {
@@ -32,8 +33,7 @@ function hide(id: Banner): void {
 let sizes: ResizeObserver | undefined
 
 /** The last rows of the list and of a conversation can be scrolled out from under the cards. */
-function banReserve(banner?: HTMLElement): void {
-  if (banner) (sizes ??= new ResizeObserver(() => banReserve())).observe(banner)
+function banReserve(): void {
   const height = Math.max(...BANNERS.map((id) => el(id)?.offsetHeight ?? 0))
   document.documentElement.style.setProperty('--banH', height ? `${height + 12}px` : '')
 }
