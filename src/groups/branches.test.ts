@@ -128,6 +128,15 @@ test('whoever was removed comes back by no half of what the founder had signed, 
   const later = branch([OP_REMOVE, unhex(bert!.key)])
   hear(creator, later, gone, wires(half))
   expect([names(later), later.roster.includes(gone.key)]).toEqual(['anna,clara,david', false])
+  // A member who holds that, and more, still brings all of it.
+  const whole = structuredClone(half)
+  be(creator)
+  say(whole, OP_RENAME, nameBytes('Go'))
+  hear(creator, later, gone, wires(whole))
+  hear(david!, whole, creator, wires(later))
+  expect(whole.told?.[creator.key]).toBe(0)
+  hear(creator, later, david!, wires(whole))
+  expect([later.roster.includes(gone.key), later.name]).toEqual([true, 'Go'])
 
   const guest = signer()
   be(david!)

@@ -8,7 +8,7 @@
 import { gConcat, hex, unhex } from '../base/bytes.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 import { caughtUp, isBehind } from './behind.ts'
-import { oweAll, oweWord } from './duties.ts'
+import { oweAll, oweChain, oweWord } from './duties.ts'
 import { readEvent, type GroupEvent } from './events.ts'
 import { gSyncReqFrame } from './frames.ts'
 import { G_CHAIN_MAX, G_LOG_MAX, G_PAYLOAD_MAX, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_UNITE } from './layout.ts'
@@ -54,14 +54,20 @@ export function unite(g: GroupRecord, byMember: boolean): boolean {
   const branch = branches.get(g)
   if (!branch || g.myRole !== 'creator' || g.over || isBehind(g)) return false
   const { united } = foldChain(g)
-  const unknown = branch.filter(({ hash }) => !united.has(hash))
-  const unheard = unknown.filter(({ wire }) => byMember || readEvent(unhex(wire))?.opcode !== OP_ADD)
-  if (!unheard.length) return !unknown.length
+  const unheard = branch.filter(({ hash }) => !united.has(hash))
+  if (!unheard.length) return true
   const own = read(g.log.slice(branch[0]!.seq))
-  for (const event of read(unheard)) if (!sayAgain(g, event, own)) return false
+  const events = read(unheard)
+  if (!byMember && events.some(({ opcode }) => opcode === OP_ADD)) {
+    // Named now, these events would not be shown by the members who hold them.
+    for (const event of events) if (event.opcode === OP_REMOVE) sayAgain(g, event, own)
+    oweChain(g, others(g))
+    return false
+  }
+  for (const event of events) if (!sayAgain(g, event, own)) return false
   // Nobody's chain gets shorter: members count by its places when they tell who left.
   while (g.headSeq < branch.at(-1)!.seq - 1) if (!sayNext(g, OP_UNITE, new Uint8Array())) return false
-  const names = [...unheard.map(({ hash }) => hash), ...read(unheard).flatMap(({ opcode, payload }) => (opcode === OP_UNITE ? namedIn(payload) : []))]
+  const names = [...unheard.map(({ hash }) => hash), ...events.flatMap(({ opcode, payload }) => (opcode === OP_UNITE ? namedIn(payload) : []))]
   for (let at = 0; at < names.length; at += NAMES_MAX) {
     if (!sayNext(g, OP_UNITE, gConcat(...names.slice(at, at + NAMES_MAX).map(unhex)))) return false
   }
