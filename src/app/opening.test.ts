@@ -41,7 +41,7 @@ test.each([
 })
 
 test('a record opens by itself, or by its owner', async () => {
-  expect(await open(record({ mode: 'dev', blob: sealed(secret) }))).toEqual({ kind: 'inner', text: 'the inner state' })
+  expect(await open(record({ mode: 'dev', blob: sealed(secret) }))).toEqual({ kind: 'inner', text: enc('the inner state') })
   expect(await open(record({ mode: 'pass', salt: 'ab', blob: 'ab' }))).toEqual({ kind: 'inner', text: 'typed' })
   expect(uiConfirm).not.toHaveBeenCalled()
 })

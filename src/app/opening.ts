@@ -6,7 +6,7 @@ import { device } from '../base/device.ts'
 import { uiConfirm } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
-import { keys, openRecord, parseRecord, trySessUnlockWrapped, type StoredRecord, type VaultPick } from '../vault/index.ts'
+import { keys, openInner, parseRecord, trySessUnlockWrapped, type InnerText, type StoredRecord, type VaultPick } from '../vault/index.ts'
 
 /** What the stored text is, told by its form alone. */
 export type Shape =
@@ -36,7 +36,7 @@ function isInnerState(text: string): boolean {
 }
 
 export type Opened =
-  | { kind: 'inner'; text: string }
+  | { kind: 'inner'; text: InnerText }
   /** Nothing stored, or a reset its owner agreed to: a new account. `consented` tells the second. */
   | { kind: 'new'; consented: boolean }
   /** Nothing was changed, and the page says why it stands still. */
@@ -49,7 +49,7 @@ const noStore = (): string => t(shell() ? 'boot.vaultIo' : 'boot.storeUnavail')
  * `unlock`: the unlock screen, which gives the inner text once a password opened the record. For null it shows its damaged
  * form, which ends only in a reset.
  */
-export async function openStored(pick: VaultPick, unlock: (record: StoredRecord | null) => Promise<string>): Promise<Opened> {
+export async function openStored(pick: VaultPick, unlock: (record: StoredRecord | null) => Promise<InnerText>): Promise<Opened> {
   if (pick.err === 'corrupt') return { kind: 'inner', text: await unlock(null) }
   // A browser that closes its stores to this page has no account to speak of.
   if (pick.err) return { kind: 'stopped', message: device.get('zelna') === null ? noStore() : t('boot.vaultIo') }
@@ -67,7 +67,7 @@ export async function openStored(pick: VaultPick, unlock: (record: StoredRecord 
     case 'device': {
       if (!keys.deviceSecret) return { kind: 'stopped', message: noStore() }
       try {
-        return { kind: 'inner', text: openRecord(shape.record, keys.deviceSecret) }
+        return { kind: 'inner', text: openInner(shape.record, keys.deviceSecret) }
       } catch {
         const reset = await uiConfirm(t('boot.decryptFail'), { danger: true, ok: t('boot.reset') })
         return reset ? { kind: 'new', consented: true } : { kind: 'stopped', message: t('boot.vaultIo') }

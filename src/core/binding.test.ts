@@ -28,6 +28,19 @@ describe('published vectors', () => {
     expect(aeadTryOpen(key, nonce, sealed)).toBeUndefined()
   })
 
+  test.each([2 ** 21, 2 ** 21 + 1, 2 ** 21 + 2 ** 16 - 1])('what is long, here %i bytes, opens in steps to the same, and not at all when a bit is another', (length) => {
+    const [key, nonce, data, text] = [randomBytes(32), randomBytes(12), randomBytes(21), randomBytes(length)]
+    const sealed = aeadSeal(key, nonce, text, data)
+    expect(Buffer.compare(aeadOpen(key, nonce, sealed, data), text)).toBe(0)
+    expect(aeadTryOpen(key, nonce, sealed)).toBeUndefined()
+    expect(aeadTryOpen(key, nonce, sealed.subarray(0, -1), data)).toBeUndefined()
+    for (const at of [0, 2 ** 16, length - 1, length, length + 15]) {
+      const changed = sealed.slice()
+      changed[at]! ^= 1
+      expect(aeadTryOpen(key, nonce, changed, data), `byte ${at} changed`).toBeUndefined()
+    }
+  })
+
   test.each([
     [1, '0b'.repeat(22), '000102030405060708090a0b0c', 'f0f1f2f3f4f5f6f7f8f9', 42,
       '3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf34007208d5b887185865'],

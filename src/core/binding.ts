@@ -215,6 +215,7 @@ export function aeadTryOpen(
   key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array = NOTHING,
 ): Uint8Array | undefined {
   if (sealed.length < TAG_LENGTH) return undefined
+  if (sealed.length > SCRATCH_LENGTH && data.length <= STEP) return openInSteps(key, nonce, sealed, data)
   return borrow(AEAD_DATA + data.length + sealed.length, (at, library) => {
     const textAt = layAead(library.HEAPU8, at, key, nonce, data, sealed)
     const failed = library._crypto_aead_chacha20poly1305_ietf_decrypt(
@@ -222,6 +223,50 @@ export function aeadTryOpen(
     )
     return failed ? undefined : library.HEAPU8.slice(textAt, textAt + sealed.length - TAG_LENGTH)
   })
+}
+
+/** Whole blocks of the cipher, and of what authenticates them. */
+const STEP = 2 ** 16
+const BLOCK = 64
+
+/**
+ * The same for megabytes, such as the record at a start: as one call they run to their end in code that the engine has only
+ * compiled in haste, and in as much new memory, which the library never gives back.
+ */
+function openInSteps(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, data: Uint8Array): Uint8Array | undefined {
+  const stateLength = started()._crypto_onetimeauth_poly1305_statebytes()
+  const length = sealed.length - TAG_LENGTH
+  const plain = new Uint8Array(length)
+  const isTrue = borrow(stateLength + BLOCK + AEAD_DATA + STEP, (state, library) => {
+    const heap = library.HEAPU8
+    const block = state + stateLength
+    const keyAt = block + BLOCK
+    const nonceAt = keyAt + KEY_LENGTH
+    const partAt = layAead(heap, keyAt, key, nonce, NOTHING, NOTHING)
+    library._crypto_stream_chacha20_ietf(block, BLOCK, 0, nonceAt, keyAt)
+    library._crypto_onetimeauth_poly1305_init(state, block)
+    /** Filled up with zeros to whole blocks of 16 bytes. */
+    const authenticate = (part: Uint8Array): void => {
+      heap.set(part, partAt)
+      const end = Math.ceil(part.length / 16) * 16
+      heap.fill(0, partAt + part.length, partAt + end)
+      library._crypto_onetimeauth_poly1305_update(state, partAt, end, 0)
+    }
+    authenticate(data)
+    for (let at = 0; at < length; at += STEP) {
+      const part = sealed.subarray(at, Math.min(at + STEP, length))
+      authenticate(part)
+      library._crypto_stream_chacha20_ietf_xor_ic(partAt, partAt, part.length, 0, nonceAt, 1 + at / BLOCK, keyAt)
+      plain.set(heap.subarray(partAt, partAt + part.length), at)
+    }
+    authenticate(new Uint8Array(BigUint64Array.of(BigInt(data.length), BigInt(length)).buffer))
+    library._crypto_onetimeauth_poly1305_final(state, block)
+    return sameSecret(heap.subarray(block, block + TAG_LENGTH), sealed.subarray(length))
+  })
+  if (isTrue) return plain
+  // Nobody gets to see what was not proved.
+  plain.fill(0)
+  return undefined
 }
 
 const AEAD_DATA = KEY_LENGTH + NONCE_LENGTH

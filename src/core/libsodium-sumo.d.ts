@@ -14,6 +14,14 @@ declare module 'libsodium-sumo' {
       out: number, outLength: number, secretNonce: number, sealed: number, sealedLow: number, sealedHigh: number,
       data: number, dataLow: number, dataHigh: number, nonce: number, key: number,
     ): number
+    _crypto_stream_chacha20_ietf(out: number, low: number, high: number, nonce: number, key: number): number
+    _crypto_stream_chacha20_ietf_xor_ic(
+      out: number, message: number, low: number, high: number, nonce: number, firstBlock: number, key: number,
+    ): number
+    _crypto_onetimeauth_poly1305_statebytes(): number
+    _crypto_onetimeauth_poly1305_init(state: number, key: number): number
+    _crypto_onetimeauth_poly1305_update(state: number, message: number, low: number, high: number): number
+    _crypto_onetimeauth_poly1305_final(state: number, out: number): number
     _crypto_hash_sha256(out: number, message: number, low: number, high: number): number
     _crypto_hash_sha256_statebytes(): number
     _crypto_hash_sha256_init(state: number): number

@@ -3,7 +3,7 @@ import { ensurePersistentStorage } from '../base/persistence.ts'
 import { uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { closeModal, el, openModal } from '../kit/index.view.ts'
-import { wipeReload, type StoredRecord } from '../vault/index.ts'
+import { wipeReload, type InnerText, type StoredRecord } from '../vault/index.ts'
 import { lockInert, maskField } from './page.view.ts'
 import { ports } from './ports.ts'
 import { prepareThread, tryPassword } from './unlock.ts'
@@ -35,7 +35,7 @@ export function closeUnlockScreen(): void {
 }
 
 /** Gives the inner text once a password opened the record. Null: a record that nothing opens, where only a reset leads on. */
-export function unlockFlow(record: StoredRecord | null): Promise<string> {
+export function unlockFlow(record: StoredRecord | null): Promise<InnerText> {
   openUnlockScreen()
   const screen = part('mUnlock')
   const reset = part('unlockReset')
@@ -54,7 +54,7 @@ export function unlockFlow(record: StoredRecord | null): Promise<string> {
   return record ? askPassword(record) : new Promise(() => {})
 }
 
-function askPassword(record: StoredRecord): Promise<string> {
+function askPassword(record: StoredRecord): Promise<InnerText> {
   const screen = part('mUnlock')
   const field = part<HTMLInputElement>('unlockPass')
   const go = part('unlockGo')

@@ -5,7 +5,7 @@
 export { loadSos, plugVault, sosReseal } from './ports.ts'
 export { plugPage } from './surroundings.ts'
 export { startVault } from './life.ts'
-export type { KdfMarker, StoredRecord, VaultPick } from './types.ts'
+export type { InnerText, KdfMarker, StoredRecord, VaultPick } from './types.ts'
 
 // Saving. What came of a save stands in `run.saveWedged`; that it is on the disk, only `saveAhead` and `vaultDurable` say.
 export {
@@ -23,7 +23,7 @@ export { rehydrateFromVault } from './saving/reread.ts'
 export { rekeyStaged, stageRekey } from './saving/rekey.ts'
 export { plugVaultFile } from './saving/tickets.ts'
 export { shellFile } from './saving/shell-file.ts'
-export { activeHeader, hasVault, openRecord, parseRecord, setHeader } from './record/record.ts'
+export { activeHeader, hasVault, openInner, openRecord, parseRecord, setHeader } from './record/record.ts'
 export { plugFields, xferIndices } from './record/fields.ts'
 export { fixFileMeta, safeMeta, sanitizeMsgs } from './record/sanitize.ts'
 export { isLegacyAutoName } from './record/legacy-name.ts'

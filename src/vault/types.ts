@@ -22,6 +22,8 @@ export interface StoredRecord {
 export interface SealedRecord<Inside = Uint8Array | Blob> extends Omit<StoredRecord, 'blob'> {
   sealed: Inside
 }
+/** The inner state: bytes as they were sealed, which load faster, or text from elsewhere. */
+export type InnerText = string | Uint8Array
 export type RecordHeader = Pick<StoredRecord, 'enc' | 'mode' | 'salt' | 'kdf'>
 
 /** Which copy a start may load. An error never leads to the other copy nor to a new account. */

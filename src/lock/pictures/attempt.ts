@@ -3,7 +3,7 @@ import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { open_local, seal_local, sha256 } from '../../core/index.ts'
 import {
-  deriveEmojiKey, keys, keyStore, ksOf, openRecord, rekeyStaged, saveNow, vaultSettle, type KeyStoreError, type StoredRecord,
+  deriveEmojiKey, keys, keyStore, ksOf, openInner, rekeyStaged, saveNow, vaultSettle, type InnerText, type KeyStoreError, type StoredRecord,
 } from '../../vault/index.ts'
 import { takeKey } from '../open.ts'
 import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRec, emojiRecClear, emojiRecSave, emojiWait, type EmojiRecord } from './record.ts'
@@ -21,7 +21,7 @@ function ctEqualHex(a: unknown, b: unknown): boolean {
 }
 
 export type PictureAttempt =
-  | { kind: 'open'; inner: string }
+  | { kind: 'open'; inner: InnerText }
   | { kind: 'wrong' }
   /** One miss too many: only the password leads on. */
   | { kind: 'closed' }
@@ -62,9 +62,9 @@ async function missed(): Promise<PictureAttempt> {
   return elocked ? { kind: 'closed' } : { kind: 'wrong' }
 }
 
-async function openWith(key: Uint8Array, vault: StoredRecord): Promise<string | null> {
+async function openWith(key: Uint8Array, vault: StoredRecord): Promise<InnerText | null> {
   try {
-    const inner = openRecord(vault, key)
+    const inner = openInner(vault, key)
     takeKey(key, vault)
     return inner
   } catch {

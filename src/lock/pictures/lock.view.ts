@@ -3,7 +3,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { withTimeout } from '../../base/time.ts'
 import { el } from '../../kit/index.view.ts'
-import { keys, type StoredRecord } from '../../vault/index.ts'
+import { keys, type InnerText, type StoredRecord } from '../../vault/index.ts'
 import { tryPictures } from './attempt.ts'
 import { emojiOneShot } from './grid.view.ts'
 import { emojiImages, type Pictures } from './images.ts'
@@ -15,7 +15,7 @@ const PICTURES_MS = 4000
 
 export interface PictureLock {
   vault: StoredRecord
-  opened(inner: string): void
+  opened(inner: InnerText): void
   /** From here on the password alone; the note says why. */
   toPassword(note: string): void
 }

@@ -6,9 +6,9 @@ import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { device, tabStore } from '../../base/device.ts'
 import { idbRun } from '../../base/indexed.ts'
 import { withTimeout } from '../../base/time.ts'
-import { hasVault, openRecord } from '../record/record.ts'
+import { hasVault, openInner } from '../record/record.ts'
 import { keys } from '../secrets.ts'
-import type { StoredRecord } from '../types.ts'
+import type { InnerText, StoredRecord } from '../types.ts'
 import { KV_NAME, KV_STORE } from './device-secret.ts'
 import { noteBinding } from './key-store.ts'
 
@@ -107,12 +107,12 @@ async function sessKeyReadWrapped(): Promise<Uint8Array | null> {
 }
 
 /** Opens a password record with the remembered key and makes that the live one; null: ask for the password. */
-export async function trySessUnlockWrapped(record: StoredRecord): Promise<string | null> {
+export async function trySessUnlockWrapped(record: StoredRecord): Promise<InnerText | null> {
   if (!rememberCfg()) return null
   const key = await sessKeyReadWrapped()
   if (!key) return null
   try {
-    const inner = openRecord(record, key)
+    const inner = openInner(record, key)
     noteBinding(key, record.kdf?.ks)
     Object.assign(keys, { vaultKey: key, vaultSaltHex: record.salt ?? null, vaultKdfLegacy: !record.kdf })
     // A fresh initialisation vector with every start.

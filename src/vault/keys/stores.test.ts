@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { wipeBytes } from '../../base/bytes.ts'
+import { enc, wipeBytes } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { idbOpen, idbRun, plugIndexedDB } from '../../base/indexed.ts'
 import { sleep } from '../../base/time.ts'
@@ -98,7 +98,7 @@ describe('the remembered session key', () => {
     await written()
     expect(device.get('zelna_sesskey')).not.toContain('0404')
     keys.vaultKey = null
-    expect(await trySessUnlockWrapped(sealed)).toBe('{"inner":1}')
+    expect(await trySessUnlockWrapped(sealed)).toEqual(enc('{"inner":1}'))
     expect(keys.vaultKey).toEqual(key)
 
     const envelope = device.get('zelna_sesskey')!

@@ -67,12 +67,15 @@ function vaultBlobDecode(record: Pick<StoredRecord, 'blob' | 'fmt'>): Uint8Array
   return fmt !== 'b64' && looksHex ? unhex(blob) : b64dec(blob)
 }
 
-/** The inner text, or an error when the key is not this record's or the record is damaged. */
-export function openRecord(record: StoredRecord, key: Uint8Array): string {
+/** The inner text as it was sealed, or an error when the key is not this record's or the record is damaged. */
+export function openInner(record: StoredRecord, key: Uint8Array): Uint8Array {
   const blob = vaultBlobDecode(record)
   if (!blob) throw new Error('vault: the record holds nothing')
-  return dec(open_local(key, blob))
+  return open_local(key, blob)
 }
+
+/** The same for whoever reads it, and does not load it. */
+export const openRecord = (record: StoredRecord, key: Uint8Array): string => dec(openInner(record, key))
 
 /** Seals the inner state under the live key. Without one this raises: secrets are never written open. */
 export function sealRecord(inner: readonly Piece[], asHex: boolean): SealedRecord<Uint8Array> {

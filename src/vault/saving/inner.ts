@@ -8,10 +8,11 @@ import { account_address, account_sign } from '../../core/index.ts'
 import { recordReplaced } from '../../state/news.ts'
 import { clearState, state, type State } from '../../state/state.ts'
 import type { Contact, InviteRecord, PeerKey } from '../../state/types.ts'
+import type { InnerText } from '../types.ts'
 import { ports } from '../ports.ts'
 import { writeContact } from '../record/contact-fields.ts'
 import { isLabel, RECORD_FIELDS, type RecordField } from '../record/fields.ts'
-import { objectPieces, piecesText } from '../record/pieces.ts'
+import { objectPieces, parseInner, piecesText } from '../record/pieces.ts'
 import { isPlain } from '../record/record.ts'
 import { takeNote } from './note.ts'
 import { saveDrop } from './pending.ts'
@@ -42,11 +43,11 @@ export const innerSteps = (): (() => unknown)[] => [
 ]
 
 /** Replaces the state by a stored one. An error leaves the old state as it was. */
-export const loadInner = (text: string): void => readInner(text)()
+export const loadInner = (text: InnerText): void => readInner(text)()
 
 /** Decodes and checks everything first, and gives what then puts it into memory. */
-export function readInner(text: string): () => void {
-  const inner: unknown = JSON.parse(text)
+export function readInner(text: InnerText): () => void {
+  const inner = parseInner(text)
   if (!isPlain(inner)) throw new Error('vault: the record is not an inner state')
   const sound = fields.map(([name, field]) => [field, field.check(inner[name])] as const)
   return () => takeInner(inner, sound)

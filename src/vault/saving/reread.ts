@@ -1,6 +1,6 @@
 /** The state in memory is replaced by what is stored: after another tab wrote, and before this one becomes the writer. */
 import { run } from '../../state/run.ts'
-import { openRecord, parseRecord } from '../record/record.ts'
+import { openInner, parseRecord } from '../record/record.ts'
 import { keys } from '../secrets.ts'
 import { adoptPick, vaultBootPick } from './copies.ts'
 import { readInner } from './inner.ts'
@@ -20,7 +20,7 @@ export async function rereadVault(): Promise<'read' | 'none' | 'foreign' | 'sile
   if (pick.raw === null) return 'none'
   let replace: () => void
   try {
-    replace = readInner(openRecord(parseRecord(pick.raw)!, key))
+    replace = readInner(openInner(parseRecord(pick.raw)!, key))
   } catch {
     // Not this key's record any more, or no record of ours.
     return 'foreign'
