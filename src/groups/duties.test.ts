@@ -130,13 +130,13 @@ test('what was cleared here and then taken back for all goes to nobody any more'
   expect(g).not.toHaveProperty('cleared')
 })
 
-test('what was said of a group that nobody explains within a month is kept no longer', async () => {
+test.each([['a stranger', 30], ['a friend, who may be away when asked', 120]])('what was said of a group that nobody explains is kept for a time, by %s for %i days', async (who, most) => {
+  if (who === 'a stranger') state.contacts[bert.key]!.unknown = true
   const said = (days: number) => ({ from: bert.key, frame: '00', at: Date.now() - days * 86_400_000 })
-  state.groupsEarly = { ab: [said(31), said(29)], cd: [said(31)] }
+  state.groupsEarly = { ab: [said(most + 1), said(most - 1)], cd: [said(most + 1)] }
   await flushGroups()
   expect(state.groupsEarly).toEqual({ ab: [expect.objectContaining({ from: bert.key })] })
 })
-
 test('a word that finds no session keeps whom no group names any more for a month, and not for good', async () => {
   state.groups = {}
   state.contacts[bert.key]!.groupOnly = true
