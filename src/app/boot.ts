@@ -34,7 +34,7 @@ import { economyMode, leaveStoresFree, stripTypingAids } from './page.view.ts'
 import { plugFloors } from './plugs.ts'
 import { runPage } from './page-running.ts'
 import { wireScreens } from './screens.ts'
-import { beginVisit, callsDecided, endVisit } from './visit.view.ts'
+import { beginVisit, endVisit } from './visit.view.ts'
 
 const CORE_START_MS = 20_000
 /** With the diagnostic switch the core never answers, to see what a stalled start looks like. */
@@ -126,7 +126,6 @@ export async function boot(): Promise<void> {
   // Beside the disk, which takes a new account meanwhile.
   await wireScreens()
   await account.kept
-  callsDecided()
   hideLoadingCover()
   await runPage()
   await guarded('the link that led here', maybeOpenWebAdd)

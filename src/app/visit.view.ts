@@ -19,16 +19,12 @@ export interface Visit {
 
 /** `stored`: a record was found, whatever becomes of it. */
 export function beginVisit(stored: boolean): Visit {
-  // Calls are off for a new account; one that is older than this setting keeps them.
-  if (stored) device.get(CALLS) ?? device.set(CALLS, '1')
+  // Calls are off for a new account; one that is older than this setting keeps them. Said before the first save: whoever finds that
+  // record and no word of calls, another tab or the next start, takes the account for an old one.
+  device.get(CALLS) ?? device.set(CALLS, stored ? '1' : '0')
   const quiet = device.isOn(QUIET)
   device.remove(QUIET)
   return { quiet }
-}
-
-/** After the first save. */
-export function callsDecided(): void {
-  device.get(CALLS) ?? device.set(CALLS, '0')
 }
 
 const driven = (): boolean => navigator.webdriver && device.get('zelna_test_onboard') !== '1'
