@@ -2,7 +2,7 @@ import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { LANGS } from '../src/base/text.ts'
-import { openWorld, type World } from './world.ts'
+import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
 beforeAll(async () => { world = await openWorld(1) })
@@ -40,6 +40,35 @@ test('a sheet that comes back right after it went is open at once: nothing else 
     }))
     return missed.reduce((all, one) => all + one)
   })).toBe(0)
+  await close()
+})
+
+/** Each write of the account stays open until the page lets it go. */
+const slowDisk = (): void => {
+  const { put } = IDBObjectStore.prototype
+  const { commit } = IDBTransaction.prototype
+  const isHeld = ({ name }: IDBDatabase): boolean => name === 'zelna-vault' && !('diskIsBack' in globalThis)
+  IDBTransaction.prototype.commit = function () { if (!isHeld(this.db)) commit.call(this) }
+  IDBObjectStore.prototype.put = function (...written) {
+    const request = put.apply(this, written)
+    const wait = (): void => { if (isHeld(this.transaction.db)) this.get('none').onsuccess = wait }
+    wait()
+    return request
+  }
+}
+
+test('nobody finds the address of a new account before the disk has it, not by keys either', async () => {
+  const { page, close } = await world.person('early', { size: PHONE, before: [slowDisk] })
+  const isReached = () => page.evaluate(() => {
+    const way = document.getElementById('brandBtn')!
+    way.focus()
+    return document.activeElement === way
+  })
+  await page.waitForSelector('#app[inert]', { state: 'attached' })
+  expect(await isReached()).toBe(false)
+  await page.evaluate(() => Object.assign(globalThis, { diskIsBack: true }))
+  await page.waitForSelector('#bootCover', { state: 'detached' })
+  await expect.poll(isReached).toBe(true)
   await close()
 })
 

@@ -14,7 +14,7 @@ import { captureWebAdd, maybeOpenWebAdd, tellUnasked, webAddLanding } from '../c
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n, pressOnce, speakAhead, startLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, watchPickers, wipeLeftovers } from '../lock/index.ts'
-import { closeUnlockScreen, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
+import { closeUnlockScreen, lockInert, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
 import { holdPrompt } from '../platform/index.ts'
@@ -123,9 +123,11 @@ export async function boot(): Promise<void> {
   }
   // Its verifier was taken off this device behind the owner's back.
   if (state.panicArmed && !hasPanic()) toast(t('panic.checkLost'))
-  // Beside the disk, which takes a new account meanwhile.
+  // Beside the disk, which takes a new account meanwhile. Keys and screen readers reach below the cover, and would find its address.
+  if (account.kept) lockInert(true)
   await wireScreens()
   await account.kept
+  lockInert(false)
   hideLoadingCover()
   await runPage()
   await guarded('the link that led here', maybeOpenWebAdd)

@@ -23,7 +23,7 @@ export const realLockPage: Pick<LockPorts, 'hidden' | 'reload' | 'onVisibility' 
   }, true),
 }
 
-/** Nothing behind the unlock screen can take the focus. */
+/** Nothing behind the unlock screen, or a cover, can take the focus. */
 export function lockInert(on: boolean): void {
   for (const id of ['app', 'mSet']) document.getElementById(id)?.toggleAttribute('inert', on)
 }
