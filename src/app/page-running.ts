@@ -1,5 +1,5 @@
 /** What runs in an open page beside the client itself: what it shows, and what the browser or a shell has to be asked for. */
-import { bkCardArm, exportAccount } from '../backup/index.view.ts'
+import { exportAccount } from '../backup/index.view.ts'
 import { warmRooms } from '../base/late.ts'
 import { markDirty } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
@@ -7,7 +7,7 @@ import { sleep } from '../base/time.ts'
 import { loadGlass } from '../glass/index.view.ts'
 import { painted } from '../kit/index.view.ts'
 import { startWorker } from '../platform/index.ts'
-import { showDurabilityBanner, watchInstall, watchReleases } from '../platform/index.view.ts'
+import { watchInstall, watchReleases } from '../platform/index.view.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
 import { argonWorkerPrecheck } from '../vault/index.ts'
 import { guarded } from './guard.ts'
@@ -31,7 +31,6 @@ async function startBesides(): Promise<void> {
 
 const besides: readonly (() => unknown)[] = [
   argonWorkerPrecheck,
-  () => bkCardArm(showDurabilityBanner),
   () => void startWorker(),
   watchReleases,
   async () => shell() && (await import('../updater/index.view.ts')).startUpdater(),

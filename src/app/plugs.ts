@@ -13,7 +13,7 @@ import { hasNames } from '../names/index.ts'
 import { nameWays, openName, rememberedSites } from '../names/index.view.ts'
 import { plugCodes } from '../optical/index.ts'
 import { leaveOnlyPage } from '../platform/index.ts'
-import { canStream, streamToDisk } from '../platform/index.view.ts'
+import { canStream, showDurabilityBanner, streamToDisk } from '../platform/index.view.ts'
 import { plugStore, revokeAllBlobs } from '../store/index.ts'
 import { openSettingsAt, plugChat, plugList, plugShellBrowser, sayTrouble, setAppSites } from '../ui/index.view.ts'
 import { plugPage, plugVault, plugWorker } from '../vault/index.ts'
@@ -63,7 +63,7 @@ export function plugFloors(): void {
   })
   plugFiles({ videoOffered: vidOnIncoming })
   plugCodes({ keepOpen: (ms) => holdLockFor('codes', ms) })
-  plugBackup({ canStream, streamToDisk })
+  plugBackup({ canStream, streamToDisk, offerDurable: showDurabilityBanner })
   plugCallSound()
   plugMedia(realMedia)
   const browser = ['ZelnaLink.open', 'zelna_open_web'].find(shellOffers)

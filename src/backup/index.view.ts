@@ -1,4 +1,3 @@
 /** The way to a copy of the account, and back. What makes and reads one is loaded late. */
 export { exportAccount, tellLastImport } from './late.view.ts'
-export { bkCardArm } from './reminders/card.view.ts'
 export { openTransfer, wireBackup } from './wire.view.ts'

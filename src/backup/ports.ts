@@ -32,6 +32,8 @@ export interface BackupScreens {
   reload(): void
   /** The browser asks before the page is closed. */
   holdPage(on: boolean): void
+  /** The warning of a browser that may throw everything away: true while it stands. */
+  offerDurable(): boolean
   progress: Progress
 }
 
@@ -42,6 +44,7 @@ export const screens: BackupScreens = {
   transferOpen: () => false,
   reload() {},
   holdPage() {},
+  offerDurable: () => false,
   progress: { open: () => ({ on: false }), text() {}, start() {}, write() {}, close() {} },
 }
 export function plugBackup(real: Partial<BackupScreens>): void {

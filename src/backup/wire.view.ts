@@ -1,9 +1,13 @@
-import { el, openModal, closeModal } from '../kit/index.view.ts'
+import { lateRoom } from '../base/late.ts'
 import { t } from '../base/text.ts'
+import { closeModal, el, openModal } from '../kit/index.view.ts'
 import { freshEmpty } from '../store/index.ts'
 import { amSecondary, migratedChanged } from '../vault/index.ts'
 import { copying, exportAccount } from './late.view.ts'
 import { updateMigratedBanner } from './move/banner.view.ts'
+
+// Reminders wait for a quiet moment anyway.
+lateRoom(() => import('./reminders/card.view.ts'))
 
 /** For somebody who has an account on another device already, or a copy of the one that this phone has lost. */
 export function openTransfer(restore = false): void {
