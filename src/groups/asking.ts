@@ -8,8 +8,8 @@ import { gSyncReqFrame } from './frames.ts'
 const SYNC_MS = 8000
 const asked = new Map<Hex, number>()
 
-export function inTime(times: Map<string, number>, name: string): boolean {
-  if (!isDue((times.get(name) ?? -Infinity) + SYNC_MS, SYNC_MS)) return false
+export function inTime(times: Map<string, number>, name: string, wait = SYNC_MS): boolean {
+  if (!isDue((times.get(name) ?? -Infinity) + wait, wait)) return false
   times.set(name, now())
   return true
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { hex, unhex } from '../base/bytes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex } from '../state/types.ts'
-import { G_LOG_MAX, nameBytes, OP_ADD, OP_REMOVE, OP_RENAME, OP_UNITE } from './layout.ts'
+import { G_LOG_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_UNITE, POL_ALL, POL_CREATOR } from './layout.ts'
 import { gMembFrames } from './frames.ts'
 import { adding, be, freshGroup, say, signer, type Signer } from './people.fixture.ts'
 import { handleGroupFrame } from './receiving.ts'
@@ -42,6 +42,7 @@ const hear = (who: Signer, record: GroupRecord, from: Signer, events: Hex[]): Gr
   for (const frame of gMembFrames(record.id, events)) handleGroupFrame(from.key, frame)
   return record
 }
+const role = ({ sign }: Signer, right: number): Uint8Array => Uint8Array.of(...sign, right)
 const names = ({ roster }: GroupRecord): string =>
   Object.entries({ anna: creator, bert, clara, david }).filter(([, one]) => roster.includes(one!.key)).map(([name]) => name).join()
 
@@ -144,4 +145,50 @@ test('whoever was removed comes back by no half of what the founder had signed, 
   later.forkSeen = false
   hear(clara!, later, bert!, wires(added))
   expect(later.words?.filter(({ due }) => due.includes(bert!.key)) ?? []).toEqual([])
+})
+
+test('who was removed throws out nobody whom the founder has brought back, and gives nobody a right', () => {
+  const gone = signer()
+  const older = branch([OP_REMOVE, unhex(bert!.key)], [OP_REMOVE, unhex(david!.key)], [OP_ADD, adding(david!.key)], [OP_ADD, adding(gone.key)])
+  const later = branch([OP_REMOVE, unhex(clara!.key)])
+  hear(creator, later, gone, wires(older))
+  expect(names(later)).toBe('anna,david')
+  say(later, OP_ADD, adding(bert!.key))
+  hear(creator, later, gone, wires(older))
+  expect(names(later)).toBe('anna,bert,david')
+
+  const rights = branch([OP_ROLE, role(bert!, 1)], [OP_POLICY, Uint8Array.of(POL_ALL)])
+  hear(creator, later, clara!, wires(rights))
+  expect([later.roles, later.invitePolicy]).toEqual([{}, POL_CREATOR])
+})
+
+test('what one member knows only half of, another one completes; what the founder has said since counts', () => {
+  const eve = signer()
+  const older = branch(
+    [OP_ROLE, role(david!, 1)], [OP_POLICY, Uint8Array.of(POL_ALL)], [OP_REMOVE, unhex(bert!.key)], [OP_REMOVE, unhex(clara!.key)], [OP_ADD, adding(eve.key)],
+    [OP_ROLE, role(david!, 0)], [OP_POLICY, Uint8Array.of(POL_CREATOR)], [OP_ADD, adding(bert!.key)], [OP_ADD, adding(clara!.key)], [OP_REMOVE, unhex(eve.key)],
+  )
+  const later = branch([OP_REMOVE, unhex(clara!.key)])
+  hear(creator, later, david!, wires(older).slice(0, -5))
+  expect([names(later), later.roster.includes(eve.key), later.roles[david!.key]]).toEqual(['anna,david', true, 1])
+  hear(creator, later, david!, wires(older))
+  expect([names(later), later.roster.includes(eve.key), later.roles[david!.key], later.invitePolicy]).toEqual(['anna,bert,david', false, 0, POL_CREATOR])
+})
+
+test('however many tell a member of another branch, they show the founder theirs once, and cross over though a long chain was interrupted', () => {
+  const older = branch([OP_RENAME, nameBytes('Go')])
+  const later = branch([OP_RENAME, nameBytes('Chess')], [OP_RENAME, nameBytes('Chess on Mondays')])
+  let shown = 0
+  for (const one of [bert!, clara!, signer(), bert!]) {
+    hear(david!, older, one, wires(later))
+    if (older.told![creator.key] === 0) shown++
+    older.told![creator.key] = older.log.length
+  }
+  expect(shown).toBe(1)
+
+  hear(creator, later, bert!, wires(older))
+  hear(david!, older, creator, wires(later).slice(0, -1))
+  hear(david!, older, bert!, wires(later).slice(0, common.log.length + 1))
+  hear(david!, older, creator, wires(later).slice(-1))
+  expect(older.headHash).toBe(later.headHash)
 })

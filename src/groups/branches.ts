@@ -6,7 +6,7 @@
  * stays until the founder knows that, too. Older clients on the founder's branch take that event for one without an effect.
  */
 import { gConcat, hex, unhex } from '../base/bytes.ts'
-import type { GroupRecord, PeerKey } from '../state/types.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { caughtUp, isBehind } from './behind.ts'
 import { oweAll, oweChain, oweWord } from './duties.ts'
 import { readEvent, type GroupEvent } from './events.ts'
@@ -29,6 +29,8 @@ export type Beside = 'kept' | 'lost' | 'known' | number
 export function hearBeside(g: GroupRecord, { seq, hash, prev, opcode, payload, wire }: GroupEvent): Beside {
   const isKnown = foldChain(g).united.has(hex(hash))
   const held = branches.get(g) ?? []
+  // Told again by somebody else, in the middle of a long chain: what follows it stays.
+  if (held.some((one) => one.hash === hex(hash))) return isKnown ? 'known' : 'kept'
   const before = held.findIndex((one) => one.hash === hex(prev)) + 1
   if (!before && g.log[seq - 1]?.hash !== hex(prev)) return isKnown ? 'known' : 'lost'
   const branch = [...held.slice(0, before), { seq, hash: hex(hash), wire: hex(wire) }]
@@ -48,7 +50,8 @@ const whose = ({ payload }: Read): PeerKey => hex(payload.subarray(0, 32))
 
 /**
  * By the founder. Whoever was removed on either branch stays removed; of all else counts what was said on the own one. False: not now.
- * `byMember`: nobody else brings people back. They could show no more than how somebody was added, who was removed right after.
+ * `byMember`: nobody else brings more than removals. They could show how somebody was added, and not that they were removed right after.
+ * What is repeated is named, too: it is no word of the own branch, and the rest of the other one may come later.
  */
 export function unite(g: GroupRecord, byMember: boolean): boolean {
   const branch = branches.get(g)
@@ -56,26 +59,41 @@ export function unite(g: GroupRecord, byMember: boolean): boolean {
   const { united } = foldChain(g)
   const unheard = branch.filter(({ hash }) => !united.has(hash))
   if (!unheard.length) return true
-  const own = read(g.log.slice(branch[0]!.seq))
+  const own = read(g.log.slice(branch[0]!.seq).filter(({ hash }) => !united.has(hash)))
   const events = read(unheard)
-  if (!byMember && events.some(({ opcode }) => opcode === OP_ADD)) {
+  const before = g.log.length
+  const repeated = (): Hex[] => g.log.slice(before).map(({ hash }) => hash)
+  if (!byMember && events.some(({ opcode }) => opcode !== OP_REMOVE)) {
+    const soFar = read(g.log.slice(branch[0]!.seq))
+    for (const event of events) {
+      const isOfSame = (one: Read): boolean => whose(one) === whose(event)
+      const isBack = events.some((one) => one.opcode === OP_ADD && one.seq > event.seq && isOfSame(one))
+      // Once: whom the founder has brought back since is thrown out by nobody who tells of it for ever.
+      const isHeeded = soFar.some((one) => one.opcode === OP_REMOVE && isOfSame(one))
+      if (event.opcode === OP_REMOVE && !isBack && !isHeeded) sayAgain(g, event, own)
+    }
     // Named now, these events would not be shown by the members who hold them.
-    for (const event of events) if (event.opcode === OP_REMOVE) sayAgain(g, event, own)
+    sayNames(g, repeated())
     oweChain(g, others(g))
     return false
   }
   for (const event of events) if (!sayAgain(g, event, own)) return false
+  const names = [...unheard.map(({ hash }) => hash), ...events.flatMap(({ opcode, payload }) => (opcode === OP_UNITE ? namedIn(payload) : [])), ...repeated()]
   // Nobody's chain gets shorter: members count by its places when they tell who left.
   while (g.headSeq < branch.at(-1)!.seq - 1) if (!sayNext(g, OP_UNITE, new Uint8Array())) return false
-  const names = [...unheard.map(({ hash }) => hash), ...events.flatMap(({ opcode, payload }) => (opcode === OP_UNITE ? namedIn(payload) : []))]
-  for (let at = 0; at < names.length; at += NAMES_MAX) {
-    if (!sayNext(g, OP_UNITE, gConcat(...names.slice(at, at + NAMES_MAX).map(unhex)))) return false
-  }
+  if (!sayNames(g, names)) return false
   for (const k of others(g)) oweAll(g, k)
   changed('group-unite')
   return true
 }
+
 const NAMES_MAX = G_PAYLOAD_MAX / 32
+function sayNames(g: GroupRecord, names: readonly Hex[]): boolean {
+  for (let at = 0; at < names.length; at += NAMES_MAX) {
+    if (!sayNext(g, OP_UNITE, gConcat(...names.slice(at, at + NAMES_MAX).map(unhex)))) return false
+  }
+  return true
+}
 
 /** False: the chain is full. */
 function sayAgain(g: GroupRecord, event: Read, own: readonly Read[]): boolean {
