@@ -126,6 +126,42 @@ test('whom a creator removed stays out, and the group whole, though only somebod
   expect(texts(clara)).not.toContain('among us')
 })
 
+test('who came and left while only somebody absent knew of it when old copies were put back is not invited again', { tags: 'long' }, async () => {
+  const [anna, bert, clara, david] = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
+  const stay = [anna, bert, david]
+  const { id } = anna.client!.groups.create('Chess', [bert.key, david.key]) as { id: string }
+  await until(() => all(bert, david)((person) => group(person)?.myRole === 'invited'))
+  for (const person of [bert, david]) person.client!.groups.accept(id)
+  for (const person of stay) person.client!.groups.say(id, person.name)
+  await until(() => all(...stay)((person) => texts(person).length === 3))
+  const copies = [anna, bert].map((person) => [person, person.disk.copy()] as const)
+  anna.client!.groups.add(id, clara.key)
+  await until(() => group(clara)?.myRole === 'invited')
+  clara.client!.groups.accept(id)
+  clara.client!.groups.say(id, 'goodbye')
+  await until(() => all(...stay)((person) => texts(person).length === 4))
+  clara.client!.groups.leave(id)
+  await until(() => all(...stay)((person) => group(person)!.roster.length === 3))
+  await world.pass(MINUTE)
+  clara.kill()
+  david.kill()
+  for (const [person, copy] of copies) {
+    person.kill()
+    person.disk.putBack(copy, true)
+    await person.open()
+    void person.client!.putBack()
+  }
+  await until(() => !group(anna)!.behind, 20 * MINUTE)
+  expect(anna.client!.groups.rename(id, 'Go')).toBeUndefined()
+  await until(() => group(bert)!.name === 'Go')
+  await david.open()
+  await until(() => all(...stay)((person) => group(person)!.headHash === group(anna)!.headHash && group(person)!.log.length > 4))
+  await clara.open()
+  await world.pass(5 * MINUTE)
+  expect(stay.map((person) => group(person)!.roster.includes(clara.key))).toEqual([false, false, false])
+  expect(group(clara)?.myRole ?? null).toBeNull()
+})
+
 test.each([
   ['at once', false],
   ['once they may sign again after an old copy', true],

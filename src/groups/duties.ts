@@ -20,7 +20,7 @@ import { REQ_AGE } from '../store/index.ts'
 import { save } from '../vault/index.ts'
 import { isBehind } from './behind.ts'
 import { forgetUnexplained, isLongOver, layDown } from './ending.ts'
-import { gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
+import { G_LEAVE, gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
 import { dropStrangers, recipients } from './members.ts'
 import { messageFrame } from './wording.ts'
 
@@ -39,13 +39,18 @@ const isOwedMessages = (g: GroupRecord, k: PeerKey): boolean =>
   g.roster.includes(k) && said(g).some((m) => m.pending && m.gFail?.includes(k))
 const isOwed = (g: GroupRecord, k: PeerKey): boolean => isOwedWords(g, k) || isOwedChain(g, k) || isOwedMessages(g, k)
 
-/** In the order in which the member has to read it: an invitation explains the chain, and the chain everything else. */
+/**
+ * In the order in which the member has to read it: an invitation explains the chain, and the chain everything else. A founder who hears
+ * of another branch repeats at once who was added there, and must know by then who has left since.
+ */
 function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
   const duties: Duty[] = []
-  const say = (bell: boolean): void => {
+  const isFounderInIt = k === g.creator && (g.forkSeen || !!g.told?.[k])
+  const isAhead = ({ frame, bell }: { frame: Hex; bell?: boolean }): boolean => !!bell || (isFounderInIt && unhex(frame)[2] === G_LEAVE)
+  const say = (ahead: boolean): void => {
     for (const word of g.words ?? []) {
-      if (!word.due.includes(k) || !!word.bell !== bell) continue
-      const tags = { cf: word.frame, ...(bell && { bell }) }
+      if (!word.due.includes(k) || isAhead(word) !== ahead) continue
+      const tags = { cf: word.frame, ...(word.bell && { bell: true }) }
       duties.push({ frame: unhex(word.frame), tags, done: () => void (word.due = word.due.filter((one) => one !== k)) })
     }
   }
