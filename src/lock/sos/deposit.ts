@@ -25,14 +25,18 @@ const WINDOW_MS = TALK_MS + 2000
 
 const isPlan = (given: SosPlan | Sos | string): given is SosPlan => typeof given === 'object' && 'classic' in given
 
-/** True once a relay has taken it; false once all have failed or the time is up. `times` as long where nobody waits for it. */
+/**
+ * True once a relay has taken the newest and answered to all: whoever hears it ends the page, and with it what is still on its way. False
+ * once all have failed or the time is up. `times` as long where nobody waits for it.
+ */
 export function panicDeposit(given: SosPlan | Sos | string, alerts: readonly Hex[], times = 1): Promise<boolean> {
   if (!alerts.length || sosAlertDead(alerts[0])) return Promise.resolve(false)
   const { ygg, classic, lent, bypass } = isPlan(given) ? given : sosPlan(given)
   return new Promise((resolve) => {
     let settled = false
     let talks = false
-    let taken = 0
+    let isTaken = false
+    let done = 0
     let asked = 0
     const timers: ReturnType<typeof setTimeout>[] = []
     const after = (ms: number, step: () => void): void => void timers.push(setTimeout(step, ms))
@@ -41,15 +45,19 @@ export function panicDeposit(given: SosPlan | Sos | string, alerts: readonly Hex
       settled = true
       for (const timer of timers) clearTimeout(timer)
       if (bypass) void ports.engine.letPass?.(0)
-      resolve(taken > 0)
+      resolve(done > 0)
     }
     const ask = async (relays: readonly RelayAddress[], allowed?: Promise<unknown>): Promise<void> => {
       asked += relays.length
       await allowed?.catch(() => {})
       if (!settled) for (const relay of relays) void offer(relay)
     }
+    const took = (): void => {
+      if (!isTaken) after(SECOND_MS * times, settle)
+      isTaken = true
+    }
     const offer = async (relay: RelayAddress): Promise<void> => {
-      if (await panicDepositOne(relay, alerts, TALK_MS * times, () => void (talks = true)) && ++taken === 1) after(SECOND_MS, settle)
+      if (await panicDepositOne(relay, alerts, TALK_MS * times, { talks: () => void (talks = true), took })) done++
       asked--
       look()
     }
@@ -57,13 +65,13 @@ export function panicDeposit(given: SosPlan | Sos | string, alerts: readonly Hex
       Promise.all([bypass && ports.engine.letPass?.(WINDOW_MS * times), ports.engine.allow(relays.map(({ url }) => url))])
     let strangers = lent
     const askStrangers = (): void => {
-      if (taken || !strangers.length) return
+      if (isTaken || !strangers.length) return
       void ask(strangers, allow(strangers))
       strangers = []
     }
     const look = (): void => {
       if (!asked) askStrangers()
-      if (!asked || taken >= ENOUGH) settle()
+      if (!asked || done >= ENOUGH) settle()
     }
     after(OWN_FIRST_MS, () => void (talks || askStrangers()))
     after(SILENT_MS * times, () => (talks ? askStrangers() : settle()))
@@ -74,11 +82,8 @@ export function panicDeposit(given: SosPlan | Sos | string, alerts: readonly Hex
   })
 }
 
-/**
- * A relay that answers with a refusal has not taken it: another may. The newest alert decides; the earlier ones leave with it, and the
- * line stays for them.
- */
-function panicDepositOne(relay: RelayAddress, alerts: readonly Hex[], ms: number, talks: () => void): Promise<boolean> {
+/** A relay that answers with a refusal has not taken it: another may. The newest alert decides, and the line stays for the earlier ones. */
+function panicDepositOne(relay: RelayAddress, alerts: readonly Hex[], ms: number, { talks, took }: { talks(): void; took(): void }): Promise<boolean> {
   return new Promise((resolve) => {
     let noise: NoiseSession | undefined
     let socket: RelaySocket
@@ -92,13 +97,14 @@ function panicDepositOne(relay: RelayAddress, alerts: readonly Hex[], ms: number
     const session = noise
     let over = false
     let unanswered = alerts.length
-    const settle = (taken: boolean): void => {
+    let isTaken = false
+    const settle = (isDone: boolean): void => {
       if (over) return
       over = true
       clearTimeout(timer)
       session.free()
       socket.close()
-      resolve(taken)
+      resolve(isDone)
     }
     const timer = setTimeout(() => settle(false), ms)
     const step = (work: () => void): void => {
@@ -118,8 +124,11 @@ function panicDepositOne(relay: RelayAddress, alerts: readonly Hex[], ms: number
       const message = new Uint8Array(data)
       if (session.ready) {
         const answer = session.decrypt(message)
-        if (readU32le(answer) === 1) resolve(resp_is_ok(answer.subarray(4)))
-        if (--unanswered === 0) settle(false)
+        if (readU32le(answer) === 1 && resp_is_ok(answer.subarray(4))) {
+          isTaken = true
+          took()
+        }
+        if (--unanswered === 0) settle(isTaken)
         return
       }
       session.handshake_read(message)

@@ -166,8 +166,8 @@ describe('the alert', () => {
 })
 
 describe('its road', () => {
-  /** Relays that answer the alert after so many milliseconds, or never. */
-  function relays(answers: Record<string, { after: number; say: Response } | null | 'away'>) {
+  /** Relays that answer the alert after so many milliseconds, or never. `earlier`: so long after that the one that was sealed earlier. */
+  function relays(answers: Record<string, { after: number; say: Response; earlier?: number } | null | 'away'>) {
     const heard: string[] = []
     const secret = randomBytes(32)
     const publicKey = x25519Public(secret)
@@ -185,8 +185,11 @@ describe('its road', () => {
             channel = greeted.channel
             return void queueMicrotask(() => reply(greeted.answer))
           }
-          heard.push(`${name} ${hex(channel.decrypt(bytes))}`)
-          if (answer && answer !== 'away') setTimeout(() => reply(channel!.encrypt(gConcat(Uint8Array.of(1, 0, 0, 0), encodeResponse(answer.say)))), answer.after)
+          const asked = channel.decrypt(bytes)
+          heard.push(`${name} ${hex(asked)}`)
+          if (!answer || answer === 'away') return
+          const wait = asked[0] === 1 ? 0 : answer.earlier ?? 0
+          setTimeout(() => reply(channel!.encrypt(gConcat(asked.subarray(0, 4), encodeResponse(answer.say)))), answer.after + wait)
         }
         if (answer !== 'away') queueMicrotask(() => socket.onopen?.(undefined as never))
         return socket
@@ -226,6 +229,17 @@ describe('its road', () => {
     const outcome = sent.then((done) => [done, Date.now() - began])
     await vi.advanceTimersByTimeAsync(10_000)
     expect([await outcome, heard.map((one) => one.split(' ')[0]).join(' ')]).toEqual([[taken, ms], asked])
+  })
+
+  it.each([
+    ['is over once a relay has those that were sealed earlier, too', 300, true, 400],
+    ['goes on at the next start where they had no answer', 5000, false, 1100],
+  ])('%s: the page ends then, and what is on its way with it', async (_name, earlier, done, ms) => {
+    const { specs } = relays({ a: { after: 100, say: OK, earlier } })
+    const began = Date.now()
+    const outcome = panicDeposit(specs, ['08aa', '08bb']).then((is) => [is, Date.now() - began])
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await outcome).toEqual([done, ms])
   })
 
   it('is the one that the record binds, not the list that anybody at the device could change', () => {
