@@ -185,6 +185,10 @@ test('however many tell a member of another branch, they show the founder theirs
     older.told![creator.key] = older.log.length
   }
   expect(shown).toBe(1)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 60_000 })
+  const isShown = [bert!, creator].map((one) => hear(david!, older, one, wires(later)).told![creator.key] === 0)
+  vi.useRealTimers()
+  expect(isShown).toEqual([false, true])
 
   hear(creator, later, bert!, wires(older))
   hear(david!, older, creator, wires(later).slice(0, -1))

@@ -190,10 +190,10 @@ function hearOfBranches(g: GroupRecord, sender: PeerKey, { fork, lost, known, un
   g.forkSeen = true
   if (!hasJoined(g)) return
   if (lost && (isFounder || g.roster.includes(sender))) askSync(g.id, sender, 0)
-  // Whoever is shown the chain shows the founder theirs. Older clients have to be asked. In a large group everybody tells of the other
-  // branch, and whoever was removed may do so for ever: that shows nobody the same chain again and again.
+  // Whoever is shown the chain shows the founder theirs. Older clients have to be asked. Not the same chain again and again: in a large
+  // group everybody tells of the other branch. Sooner if the founder does, who may have added this account only now.
   for (const k of isFounder ? [lost && sender] : [g.creator!, isNews && sender]) {
-    if (k && g.roster.includes(k) && inTime(answered, `${g.id}/${k}/${g.headHash}`, span(HOUR_MS))) oweAll(g, k)
+    if (k && g.roster.includes(k) && inTime(answered, `${g.id}/${k}/${g.headHash}`, span(k === sender ? MINUTE_MS : HOUR_MS))) oweAll(g, k)
   }
   if (isNews) noteFork(g)
   changed()
