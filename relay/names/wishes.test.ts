@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { hex } from '../../src/base/bytes.ts'
 import { coreInit, ed25519Public, randomBytes, x25519Public } from '../../src/core/index.ts'
-import { bookRowOf, groupOf } from '../../src/registry/index.ts'
+import { bookRowOf, groupOf, weekOf } from '../../src/registry/index.ts'
 import { encode } from '../../src/wire/index.ts'
 import { bookRow, ENTRY, MAX_ROWS, readBody, readEntry } from '../../src/wire/names/index.ts'
-import { Chain, START } from './chain.fixture.ts'
+import { Chain, DAY, START } from './chain.fixture.ts'
 import { about } from './messages.ts'
 import { Wishes, type WishesHouse } from './wishes.ts'
 
@@ -37,6 +37,21 @@ test('a relay says its word also where another one answers nonsense', async () =
   } as unknown as WishesHouse)
   await wishes.tick()
   expect(given.map((entry) => readBody(ENTRY.roll, readEntry(entry).body).changes)).toEqual([[]])
+})
+
+test('a relay that starts shortly before a turn is heard before it', async () => {
+  const [own] = chain.secrets.map((secret) => ({ publicKey: x25519Public(secret), vote: { secret, publicKey: ed25519Public(secret) } }))
+  const turn = (weekOf(START) + 1) * 7 * DAY
+  const saidAt = async (start: number, chance: number) => {
+    let now = start
+    let isSaid = false
+    const wishes = new Wishes({ state: chain.state, keys: own, order: { give: () => (isSaid = true) }, now: () => now, chance: () => chance, members: () => [] } as unknown as WishesHouse)
+    for (; !isSaid; now += 10) await wishes.tick()
+    return turn - now
+  }
+  for (const chance of [0, 0.5, 0.999]) expect(await saidAt(turn - 900, chance)).toBeGreaterThan(240)
+  // As a rule they do not all speak at once.
+  expect(await saidAt(turn - 3 * DAY, 0.999)).toBeLessThan(3 * DAY - 2600)
 })
 
 test('a relay asks for as much as a roll holds, and for nobody who says another key, place or neighbour than its operator did', async () => {

@@ -15,6 +15,8 @@ import type { State } from './state.ts'
 /** After a turn, or a change of the file, they do not all speak at once. */
 const WITHIN_S = 45 * 60
 const DAY_S = 86_400
+/** What is said so long before the next turn is in a final block by then. Whoever is not heard in time has no weight for a week. */
+const IN_TIME_S = 5 * 60
 /** Bytes of the changes in a roll: a block has to hold it, and some entries beside it. */
 const MAX_ROLL = 40_000
 
@@ -50,7 +52,9 @@ export class Wishes {
     const { week, rest } = state
     if (week !== this.#week) {
       this.#week = week
-      this.#speakAt = now() + chance() * WITHIN_S
+      const left = (week + 1) * 7 * DAY_S - now()
+      // Past the turn the next table is a moment away, and will be spoken under.
+      this.#speakAt = now() + chance() * (left < 0 ? WITHIN_S : Math.min(WITHIN_S, Math.max(0, left - IN_TIME_S)))
     }
     // The clock may have been ahead.
     this.#speakAt = Math.min(this.#speakAt, now() + WITHIN_S)

@@ -216,8 +216,15 @@ export async function playWeeks(seed: number, relays: number, weeks: number): Pr
       }
     }
     builds.push(town.eyes.checkpoint)
-    if (town.eyes.signers.join() !== wanted.map(({ key }) => key).sort().join()) faults.push(`week ${week}: others sign than the files say`)
     await town.pass(100)
+    if (week % 2) {
+      // Whoever is never awake for long enough to say that it is there loses its weight, and rightly so.
+      town.freeze(town.clock.now + TOLD_S * 1000)
+      await town.pass(100)
+    }
+    // By now they are past the turn that they woke before.
+    await people.catchUp()
+    if (town.eyes.signers.join() !== wanted.map(({ key }) => key).sort().join()) faults.push(`week ${week}: others sign than the files say`)
     if (week % CHANGE_WEEKS === 0) {
       // Whoever has said already what the old files say may speak again a day later.
       await town.sleep(town.clock.now + DAY_MS)
