@@ -57,6 +57,8 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   if (sid) record.sid = sid
   m.sctr = nextCounter(k)
   m.file.fid = hex(fid)
+  // From here on the other side may name it, long after nothing is left of the upload.
+  m.file.f2 = record.fid
   delete m.prog
   delete m.failed
   const payload = enc(JSON.stringify({ ...record.meta, ...overtaken(state.contacts[k]!.messages, m), fm }))
