@@ -12,6 +12,8 @@ const WORDS = 'They are at the door'
 
 /** `newPhone`: opens an older copy of somebody's device. */
 export async function callForHelp(world: World, people: readonly Person[], chance: Chance, newPhone: (person: Person, copy: Copy) => Promise<void>): Promise<string[]> {
+  // Their devices may reach different ones.
+  if (!world.isLinked) await world.link()
   const [person, friend] = (chance.oneIn(2) ? people : [...people].reverse()) as [Person, Person]
   const { key } = person
   const done = async <T>(work: Promise<T>): Promise<T | undefined> => {

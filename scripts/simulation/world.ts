@@ -83,9 +83,9 @@ class RelayHouse {
 
   async join(): Promise<void> {
     const { world, relay } = this
-    if (!world.genesis) return
+    if (!world.isLinked) return
     await relay!.link(world.relays.map(({ line }) => line))
-    await relay!.names(world.genesis)
+    if (world.genesis) await relay!.names(world.genesis)
   }
 
   async close(): Promise<void> {
@@ -106,6 +106,8 @@ export class World {
   #program!: ReturnType<Code['relay']>
   /** How much shorter the clients' waits of minutes and days are. */
   scale = 0.05
+  /** Relays pass on what they get. */
+  isLinked = false
   /** By which the relays' registry began, where they keep one. */
   genesis: Uint8Array | undefined
   private constructor(readonly code: Code, readonly chance: Chance, readonly v2: boolean, readonly folder: string) {
@@ -128,21 +130,27 @@ export class World {
     return world
   }
 
-  /** From now on the relays work together, and keep names and money. Gives so many vouchers. */
-  async found(vouchers: number): Promise<string[]> {
-    const founded = await this.#program.found(this.relays.map(({ index }) => join(this.folder, String(index))), this.clock.now / 1000, vouchers)
-    this.genesis = founded.genesis
+  /** From now on the relays work together. */
+  async link(): Promise<void> {
+    this.isLinked = true
     for (const { cable, line, index } of this.relays) {
       cables.set(line, () => new Socket(this.clock, this.#ground, this.chance, cable, () => this.relays[index]!.relay?.connect() as never))
     }
     for (const relay of this.relays) await relay.join()
+  }
+
+  /** And keep names and money. Gives so many vouchers. */
+  async found(vouchers: number): Promise<string[]> {
+    const founded = await this.#program.found(this.relays.map(({ index }) => join(this.folder, String(index))), this.clock.now / 1000, vouchers)
+    this.genesis = founded.genesis
+    await this.link()
     return founded.vouchers
   }
 
-  /** Nobody looks. Relays that keep a registry have something to do in every second: they stand still, and then go on with it. */
+  /** Nobody looks. Relays that work together have something to do in every second: they stand still, and then go on with it. */
   async rest(ms: number): Promise<void> {
     const end = this.clock.now + ms
-    if (this.genesis) this.clock.now = Math.max(this.clock.now, end - WAKING_MS)
+    if (this.isLinked) this.clock.now = Math.max(this.clock.now, end - WAKING_MS)
     await this.clock.run(end)
   }
 

@@ -16,9 +16,10 @@ import { queueIn, sosKnownFullAddr, sosQueue, sosTarget } from './address.ts'
 import { isQueueGone } from './asking.ts'
 import { loadSos, sosRun, storeSos, type Sos } from './record.ts'
 
-/** Of the eight weeks for which the friend keeps their keys. */
-const EARLIER_LASTS_MS = 7 * 7 * DAY_MS
-const EARLIER_EACH_MS = 21 * DAY_MS
+/** A copy of the friend's account opens what was sealed in the eight weeks before it was made. */
+const EARLIER_EACH_MS = 7 * 7 * DAY_MS
+/** So old a copy may be that somebody goes back to. */
+const OLDEST_COPY_MS = 26 * 7 * DAY_MS
 
 /** What must still hold when the alert is ready: a background one loses against every later choice of the person. */
 export type SosGuard = { gen: number; addr?: string; msg?: string }
@@ -75,13 +76,13 @@ function sameCall(addr: string, message: string, made: string): Sos | undefined 
 }
 
 /**
- * A friend who lost their phone goes back to a copy of some weeks, which opens only what was sealed before it was made. Whoever is
- * forced right then could not call otherwise.
+ * A friend who lost their phone goes back to a copy of some months, which opens only what was sealed before it was made. Whoever is
+ * forced right then could not call otherwise. What goes is older than every copy, and so is the one that followed it.
  */
-function earlierOf({ alert, madeAt = 0, earlier = [] }: Sos = {}): Sos['earlier'] {
-  const open = earlier.filter((one) => Math.abs(since(one.madeAt)) < EARLIER_LASTS_MS)
-  const isDue = alert && !open.some((one) => madeAt - one.madeAt < EARLIER_EACH_MS)
-  return isDue ? [{ alert, madeAt }, ...open] : open
+export function earlierOf({ alert, madeAt = 0, earlier = [] }: Sos = {}): NonNullable<Sos['earlier']> {
+  const isWithin = (one: { madeAt: number } | undefined, ms: number): boolean => !!one && Math.abs(since(one.madeAt)) < ms
+  const kept = earlier.filter((_, at) => !at || isWithin(earlier[at - 1], OLDEST_COPY_MS))
+  return alert && !isWithin(kept[0], EARLIER_EACH_MS) ? [{ alert, madeAt }, ...kept] : kept
 }
 
 /** Once a day, and whenever it is another queue than before. One that seemed gone is asked about again each time. */

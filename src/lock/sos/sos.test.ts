@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { dec, enc, gConcat, hex, unhex } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
+import { DAY_MS } from '../../base/time.ts'
 import {
   acceptNoise, account_address, coreInit, env_accept, grindHolds, queue_card, queue_card_ext, randomBytes, seal_local, sha256, x25519Public,
   type NoiseChannel,
@@ -15,10 +16,10 @@ import { plugStore } from '../../store/index.ts'
 import { idbDeviceSecret, keys } from '../../vault/index.ts'
 import { decodeRequest, encodeResponse, QUEUE_WORK_MOST, queueWork, type Response } from '../../wire/index.ts'
 import { sosKnownFullAddr, sosLegacyCheck, sosLegacyState } from './address.ts'
-import { bakeSos, sosGuard, sosSaveUser } from './bake.ts'
+import { bakeSos, earlierOf, sosGuard, sosSaveUser } from './bake.ts'
 import { panicDeposit, TALK_MS } from './deposit.ts'
 import { sosPlan } from './plan.ts'
-import { clearSos, loadSos, migrateSos, sosReseal, sosRun, storeSos } from './record.ts'
+import { clearSos, loadSos, migrateSos, sosReseal, sosRun, storeSos, type Sos } from './record.ts'
 import { sosStand, sosView } from './stands.ts'
 
 beforeAll(() => coreInit())
@@ -135,6 +136,19 @@ describe('the alert', () => {
     expect(await sosSaveUser(queue_card_ext(boris.account, 0n, true), 'На вокзале')).toEqual({ ok: true })
     const request = decodeRequest(unhex(loadSos()!.alert!))
     expect(dec(env_accept(boris.account, (request as { envelope: Uint8Array }).envelope).plaintext)).toContain('\u0005На вокзале')
+  })
+
+  it.each([1, 13, 28])('opens with every copy of half a year that the friend may go back to, though it is made anew every %i days', (days) => {
+    const [lasts, oldest] = [8 * 7, 26 * 7]
+    let record: Sos = {}
+    for (let day = 0; day < 500; day += days) {
+      vi.spyOn(Date, 'now').mockReturnValue(day * DAY_MS)
+      record = { alert: 'aa', madeAt: day * DAY_MS, earlier: earlierOf(record) }
+      const sealed = [record, ...record.earlier!].map(({ madeAt }) => madeAt! / DAY_MS)
+      const copies = Array.from({ length: Math.min(day, oldest) }, (_, age) => day - age)
+      expect(copies.filter((copy) => !sealed.some((at) => at <= copy && copy - at < lasts))).toEqual([])
+      expect(sealed.length).toBeLessThan(9)
+    }
   })
 
   it('is never called ready while a killed browser would forget it', async () => {
