@@ -118,6 +118,16 @@ export class GroupActs extends Mishaps<GroupJudge> {
     this.#done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
   }
 
+  /** Whose founder reads that the members' history differs, and who says that they are in it, too. `cards`: of everybody. */
+  addForgotten(cards: ReadonlyMap<Person, string>): void {
+    const { judge, judge: { creator, id } } = this
+    if (!judge.isIn(creator) || !judge.groupOf(creator)!.forkSeen) return
+    for (const person of judge.forgotten) {
+      creator.client!.add(cards.get(person)!, person.name, false)
+      this.#done(`${creator.name} adds ${person.name} again`, creator.client!.groups.add(id, person.key))
+    }
+  }
+
   #takeBack(person: Person): void {
     const own = this.judge.linesOf(person).filter(({ who }) => who === 'me')
     if (!own.length || !this.judge.isIn(person)) return
