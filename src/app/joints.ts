@@ -15,6 +15,7 @@ import { joinRecord, maybeNames, namesMoved, namesPutBack, namesRoomNow, netMove
 import { leaveDeposits, plugNet } from '../net/index.ts'
 import { subscribeQueues } from '../platform/index.ts'
 import { recordWentBack } from '../state/news.ts'
+import { run } from '../state/run.ts'
 import { forgetFile, pruneForQuota } from '../store/index.ts'
 import { plugNamesLine } from '../transport/index.ts'
 import { joinConversations } from '../ui/index.ts'
@@ -58,15 +59,18 @@ export function joinFloors(): void {
     invite: inviteOf, flushChannelOutboxes,
     stem: () => namesRoomNow()?.mail,
     catalogue: () => namesRoomNow()?.mail.catalogue() ?? [],
-    recordPutBack(isHearsay) {
+    recordPutBack(isHearsay = false) {
       groupsPutBack(isHearsay)
       channelsPutBack(isHearsay)
-      recordWentBack.emit()
+      // A page that runs can't go back any further: who says it again and again holds up no names.
+      if (isHearsay && run.heardOld) return
+      run.heardOld = true
+      recordWentBack.emit({ isHearsay })
     },
   })
-  recordWentBack.on(() => {
+  recordWentBack.on(({ isHearsay }) => {
     namesPutBack()
-    walletPutBack()
+    walletPutBack(isHearsay)
   })
   plugFollow(follow)
   plugHandlers({

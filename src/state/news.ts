@@ -13,8 +13,11 @@ export interface Replacement {
 /** All of `state` was replaced by what is stored: at the start, after another tab wrote, or when an old copy was read again. */
 export const recordReplaced = signal<Replacement>()
 
-/** The live record is an old copy, or one of an account that ran on elsewhere: what it counts may have been used since. */
-export const recordWentBack = signal()
+/**
+ * The live record is an old copy, or one of an account that ran on elsewhere: what it counts may have been used since.
+ * `isHearsay`: somebody says so, rightly or not.
+ */
+export const recordWentBack = signal<{ isHearsay: boolean }>()
 
 /** A conversation left the record with all that was in it; also once more when an answer on its way brought something back. */
 export const conversationGone = signal<PeerKey>()

@@ -26,6 +26,8 @@ const idle = () => ({
   _yieldPending: false,
   /** An imported account replaces the live one (backup). */
   _adopting: false,
+  /** The record that was loaded counts as an old copy already (app). */
+  heardOld: false,
   /** An update hands the application over to its installer: no ratchet advances (platform). */
   nupInstalling: false,
 

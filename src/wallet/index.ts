@@ -37,13 +37,13 @@ export function maybeWallet(): void {
 
 /**
  * An old copy of the account is in use again: codes may have been given away since, and what waits in it may have been sent. With
- * fewer writes than this device has counted it passes for one from elsewhere.
+ * fewer writes than this device has counted it passes for one from elsewhere, until the open wallet has written what it makes of it.
  */
-export function walletPutBack(): void {
+export function walletPutBack(isHearsay = false): void {
   const { nsWallet2 } = state.nsVault
   if (!nsWallet2) return
   state.nsVault.nsWallet2 = { ...nsWallet2, g: 0 }
-  room?.reread()
+  room?.wentBack(isHearsay)
 }
 
 export function wipeWallet(): void {

@@ -21,6 +21,11 @@ export interface CodeEntry {
   l?: number
 }
 
+/** Why a transfer ended that may have left, here or elsewhere: no relay said that it has it. */
+export const CUT = 'cut'
+/** No more stays of a transfer than its sum. */
+export const ended = (err: string): Pick<Line, 'err' | 'code' | 'check' | 'memo' | 'ack'> => ({ err, code: '', check: '', memo: '', ack: 0 })
+
 /** A transfer on its way. Once it may have left nothing stays but its sum. */
 export interface Line {
   id: string

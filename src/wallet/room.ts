@@ -259,8 +259,11 @@ export function openWallet(house: House) {
       },
     },
 
-    /** Its record was changed by somebody else. */
-    reread: () => wallet.reload(),
+    /** The record is an old copy, or somebody says so. */
+    wentBack(isHearsay: boolean): void {
+      wallet.wentBack(isHearsay)
+      transfers.stopEnded()
+    },
     wipe(): void {
       clearInterval(watching)
       wallet.wipe()

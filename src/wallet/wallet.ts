@@ -10,10 +10,10 @@ import type { Ground } from '../names/index.ts'
 import type { Money } from '../registry/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { may } from '../vault/index.ts'
-import { Account, type View } from './account/account.ts'
+import { Account, LONG_AGO, type View } from './account/account.ts'
 import type { LogsKeeper } from './logs.ts'
 import type { Proving } from './prover/native.ts'
-import { isOwnCopy, readMaster, readRecord, writeRecord, type WalletRecord } from './record.ts'
+import { CUT, ended, isOwnCopy, readMaster, readRecord, writeRecord, type Line, type WalletRecord } from './record.ts'
 import { follow, isSamePoint, newestPoint, type GridPoint } from './sync.ts'
 
 export const seconds = (): number => Math.floor(now() / 1000)
@@ -114,8 +114,8 @@ export class Wallet {
     this.#restoredAt = restoredAt
     this.#account = account
     this.#point = undefined
-    // What waits in a copy from elsewhere may have been sent there.
-    this.kept = { q: record?.q ?? [], p: record?.p ?? [], x: record?.x ?? [], h: record?.h ?? 0, m: record?.m ?? 0, i: isOwn ? record.i ?? [] : [] }
+    const lines = record?.i ?? []
+    this.kept = { q: record?.q ?? [], p: record?.p ?? [], x: record?.x ?? [], h: record?.h ?? 0, m: record?.m ?? 0, i: isOwn ? lines : this.#doubted(lines) }
     this.#skipped = record && !isOwn ? account.skip(record.n) : record?.n ?? 0
     if (!isOwn) await this.save()
     return account
@@ -132,6 +132,30 @@ export class Wallet {
     if (isWritten) this.#writes = record.g
     this.moved.emit()
     return isWritten
+  }
+
+  /** Payments that were entered since this start: nobody else can have sent them, whatever copy this is. */
+  readonly entered = new Set<string>()
+
+  /**
+   * What came with an old copy may have been paid since, whatever the copy says of it. It does not go by itself, and its person reads to
+   * ask first: where nothing stood they would think that they had paid, and where "not sent" stood they might pay twice.
+   */
+  #doubted(lines: readonly Line[]): Line[] {
+    return lines.map((line) => (this.entered.has(line.id) ? line : { ...line, ...ended(CUT) }))
+  }
+
+  /**
+   * The record is an old copy. Where somebody only says so, the open account stays with all that is on its way, since it read the logs after
+   * this start: it leaves out the codes that may have been given away, and what came with the copy.
+   */
+  wentBack(isHearsay: boolean): void {
+    if (!isHearsay) this.entered.clear()
+    if (!isHearsay || !this.#account) return this.reload()
+    this.#restoredAt ||= LONG_AGO
+    this.#skipped = this.#account.skip(this.#skipped || undefined)
+    this.kept.i = this.#doubted(this.kept.i)
+    void this.save()
   }
 
   /** Memory got ahead of the disk: what is written counts. */

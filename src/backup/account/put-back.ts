@@ -16,5 +16,5 @@ export function recordPutBack(): void {
   queueReinitAll()
   groupsPutBack()
   channelsPutBack()
-  recordWentBack.emit()
+  recordWentBack.emit({ isHearsay: false })
 }
