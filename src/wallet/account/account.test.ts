@@ -205,6 +205,22 @@ describe('an account', () => {
     expect(anna.account.stateOf(second.nf1)).toBe('lost')
   })
 
+  test('does not call a payment lost that a later copy of the account brought to its payee with a higher fee', async () => {
+    const [anna, boris] = [person(1), person(2)]
+    await anna.begin()
+    const { code, check } = boris.account.issue()
+    const { nf1, trace } = anna.account.pay(anna.view, code, check, '5', '', 0, NOW)
+    const copied = structuredClone(trace)
+    anna.account.markSent(nf1, 1, NOW)
+    for (const step of [1, 2]) {
+      anna.account.bump(nf1, step, WARN.fee_step)
+      anna.account.markSent(nf1, 1, NOW)
+    }
+    await ledger.land(anna.account.find(nf1)!, anna.logs)
+    await anna.look()
+    expect(await endOf(copied, anna.logs)).toBe('included')
+  })
+
   test('finds the income of its relays, and says so before it is spent', async () => {
     const [anna, boris] = [person(1), person(2)]
     const key = writeCode('K', { seed: new Uint8Array(16).fill(4) })

@@ -310,7 +310,9 @@ export class Account {
     const [there, change] = [to ?? own(0, randomBytes(32)), own(rest, words)]
     const changeAt = chance() < 0.5 ? 0 : 1
     const made: [Output, Output] = changeAt ? [there, change] : [change, there]
-    const spend = new Spend({ kind, notes, made, changeAt, out, step: 0, ...extra }, this.rules.chain)
+    const lefts = kind === 'Pay' ? this.rules.prices.fees.slice(1).map((fee) => rest + out - fee).filter((left) => left >= 0) : []
+    const dearer = lefts.map((left) => hex(own(left, words).commitment))
+    const spend = new Spend({ kind, notes, made, changeAt, out, step: 0, words, dearer, ...extra }, this.rules.chain)
     this.#spends.set(spend.nf1, spend)
     return spend
   }
@@ -495,7 +497,7 @@ export class Account {
     const { made, out, changeAt } = spend.plan
     const rest = made[changeAt].v - (fee - out)
     need(rest >= 0, 'TooSmall')
-    const change = payTo(this.#keys.purse('change'), rest, randomBytes(32))
+    const change = payTo(this.#keys.purse('change'), rest, spend.plan.words!)
     return this.#again(spend, { ...spend.plan, made: changeAt ? [made[0], change] : [change, made[1]], out: fee, step })
   }
 

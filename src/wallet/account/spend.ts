@@ -23,6 +23,9 @@ export interface Plan {
   changeAt: 0 | 1
   /** What the key of the voucher that it makes follows from. */
   gift?: string
+  /** Of a transfer: what its change says, and the changes that higher fees would leave. */
+  words?: Uint8Array
+  dearer?: readonly string[]
   /** What leaves: the fee, or the price of a name. */
   out: number
   /** Of the fee that the person agreed to. */
@@ -34,7 +37,7 @@ export interface Plan {
 /** What tells later, from the logs alone, whether it was this payment that took its notes: no other one makes the same change. */
 export interface Trace {
   nf1: string
-  /** Of each of its tries. */
+  /** Of each of its tries, also of those with a higher fee that a later copy of the account may make. */
   changes: string[]
 }
 
@@ -58,7 +61,7 @@ export class Spend {
 
   constructor(readonly plan: Plan, private readonly chain: Uint8Array, earlier?: Spend) {
     this.nf1 = plan.notes[0]!.nullifier
-    this.trace = { nf1: this.nf1, changes: [...new Set([...(earlier?.trace.changes ?? []), hex(plan.made[plan.changeAt].commitment)])] }
+    this.trace = { nf1: this.nf1, changes: [...new Set([...(earlier?.trace.changes ?? []), hex(plan.made[plan.changeAt].commitment), ...(plan.dearer ?? [])])] }
     // The same one again: else everybody sees which of two notes was none.
     this.#dummy = plan.notes.length > 1 ? undefined : (earlier && earlier.#dummy) ?? { nk: number(), rho: number() }
   }
