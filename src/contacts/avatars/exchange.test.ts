@@ -1,4 +1,4 @@
-import { IDBDatabase, IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { hex, unhex } from '../../base/bytes.ts'
 import { device, memoryStore } from '../../base/device.ts'
@@ -90,13 +90,6 @@ test('a picture is asked for, leaves as four frames of one size whatever it weig
     expect(anna.avMime).toBe('image/png')
   }
   expect(avStats).toEqual({ req: 2, served: 2, rxDone: 2, rxDrop: 0 })
-})
-
-test('a picture is on the disk itself before the record names it: a power cut takes neither', async () => {
-  const begun = vi.spyOn(IDBDatabase.prototype, 'transaction')
-  await wear()
-  expect(begun.mock.calls.find(([, mode]) => mode === 'readwrite')).toMatchObject([expect.anything(), 'readwrite', { durability: 'strict' }])
-  begun.mockRestore()
 })
 
 test('nobody hears of a first picture before the person has seen who gets it', async () => {

@@ -16,11 +16,8 @@ export function avRepaint(key: PeerKey | null): void {
   pictureChanged.emit(key)
 }
 
-/**
- * Held against the store's collection until the record names it. Nothing when it could not be written. On the disk itself before that: a
- * power cut would leave a record that names a picture which is gone, and the former one is deleted.
- */
-export const avStore = (picture: Uint8Array): Promise<string | null> => storeFile(picture, { tries: 1, strict: true })
+/** Held against the store's collection until the record names it. Nothing when it could not be written. */
+export const avStore = (picture: Uint8Array): Promise<string | null> => storeFile(picture, { tries: 1 })
 
 /** Null: the store gives no answer. That is never taken for "gone". */
 export async function avIdbHas(id: string): Promise<boolean | null> {

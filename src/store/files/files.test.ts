@@ -1,4 +1,4 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
+import { IDBDatabase, IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { plugIndexedDB } from '../../base/indexed.ts'
@@ -95,6 +95,13 @@ it('says that the disk is full at once, and tries again where that can help', as
   puts = failing('AbortError')
   expect([await storeFile(bytes(5), options), options.err, puts()]).toEqual([null, 'AbortError', 4])
   waits.scale = 1
+})
+
+it('has a file on the disk itself before a record can name it: a power cut takes neither', async () => {
+  const begun = vi.spyOn(IDBDatabase.prototype, 'transaction')
+  await storeFile(bytes(5))
+  expect(begun.mock.calls.find(([, mode]) => mode === 'readwrite')).toMatchObject([expect.anything(), 'readwrite', { durability: 'strict' }])
+  begun.mockRestore()
 })
 
 it('shows what a peer sent only as what cannot run', () => {

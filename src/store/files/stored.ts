@@ -50,11 +50,14 @@ export const loadAll = async (ids: readonly string[]): Promise<(Uint8Array | nul
 
 // ── Writing ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The new id, or null. `options.err` then tells a full disk from other failures. */
-export async function storeFile(bytes: Uint8Array, options?: PutOptions): Promise<string | null> {
+/**
+ * The new id, or null. `options.err` then tells a full disk from other failures. On the disk itself before anybody can name it: a power
+ * cut would leave a record that names what is gone.
+ */
+export async function storeFile(bytes: Uint8Array, options: PutOptions = {}): Promise<string | null> {
   const id = newFileId()
   activeDownloads.set(id, 0)
-  if (await putSealed(id, bytes, options)) return id
+  if (await putSealed(id, bytes, Object.assign(options, { strict: true }))) return id
   activeDownloads.delete(id)
   return null
 }
