@@ -45,6 +45,13 @@ const hears = (from: Signer, who: Signer, gtype: number): void => {
 }
 const owed = (): number => (g.words ?? []).reduce((sum, { due }) => sum + due.length, 0)
 
+test('who went back to an old copy a second time is shown what they lack, though what they sent before comes between their questions', () => {
+  const asks = gSyncReqFrame(g.id, 1)
+  const earlier = gMembFrames(g.id, g.log.map(({ wire }) => wire))
+  for (const frame of [asks, ...earlier, asks]) handleGroupFrame(member.key, frame)
+  expect(g.told?.[member.key]).toBe(1)
+})
+
 test('what members sign goes round among them, and what strangers sign under made-up keys does not', () => {
   const stranger = signer()
   for (let n = 0; n < 20; n++) {
