@@ -323,6 +323,8 @@ export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [gro
  */
 export function memberAnew(member: PeerKey): void {
   for (const g of Object.values(state.groups)) {
-    if (g.roster.includes(member) && g.roster.includes(state.myKey) && !g.over) oweWord(g, gSyncReqFrame(g.id, g.headSeq), [member])
+    // A founder waits for the answers of others, too, and one may have gone with the session.
+    const isAsked = g.roster.includes(member) || g.behind?.silent.includes(member)
+    if (isAsked && g.roster.includes(state.myKey) && !g.over) oweWord(g, gSyncReqFrame(g.id, g.headSeq), [member])
   }
 }
