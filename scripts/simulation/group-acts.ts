@@ -114,6 +114,8 @@ export class GroupActs extends Mishaps<GroupJudge> {
   }
 
   accept(person: Person): void {
+    // A founder who waits for it hears nothing, not even that they have a group.
+    this.pressAgain(person)
     if (this.judge.groupOf(person)?.myRole !== 'invited') return
     this.#done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
   }
