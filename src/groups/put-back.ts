@@ -47,6 +47,11 @@ export function foundAgain(g: GroupRecord): void {
   oweWord(g, gSyncReqFrame(g.id, g.headSeq), asked)
 }
 
+/** Whoever tells of members whom the old copy does not know may have been sent away since, and those know it. */
+export function askNewcomers(g: GroupRecord, known: readonly PeerKey[]): void {
+  if (g.behind) oweWord(g, gSyncReqFrame(g.id, g.headSeq), recipients(g).filter((k) => !known.includes(k)))
+}
+
 /** All members of that time may have gone since, and the present ones be unknown to the copy. Others learn no more than a random number. */
 const whoMayKnow = (g: GroupRecord): PeerKey[] =>
   [...new Set([...recipients(g), ...Object.keys(state.contacts).filter((k) => gAddEligible(k) && peerSupportsGroup(k))])]
