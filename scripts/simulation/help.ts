@@ -1,5 +1,4 @@
 /** The last thing that somebody does with an account: forced to open it they end it, and the friend whom they named hears of that. */
-import { ACTIVE_RELAY_CAP } from '../../src/net/select.ts'
 import type { Chance } from './clock.ts'
 import type { Copy } from './disk.ts'
 import type { Person, World } from './world.ts'
@@ -42,8 +41,6 @@ export async function callForHelp(world: World, people: readonly Person[], chanc
   for (const one of people) one.kill()
   if (copy && chance.oneIn(2)) await newPhone(friend, copy)
 
-  // The friend's client rests those above, and played relays pass nothing on to each other: what one of them alone took would stay there.
-  if (!person.servers) for (const relay of world.relays.slice(ACTIVE_RELAY_CAP)) await relay.close()
   for (const line of person.lines) line.set(chance.pick(['up', 'up', 'down', 'silent']))
   person.password = EMERGENCY
   world.tell(`${person.name} types the emergency password`)
