@@ -1,7 +1,7 @@
 // @module-tag long
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { acquaint, add, addressOf, ask, online, PATIENCE_MS, setPassword, unlock, write } from './steps.ts'
+import { acquaint, add, addressOf, ask, online, PATIENCE_MS, setPassword, unlock, wired, write } from './steps.ts'
 import { filesWith } from './traces.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
@@ -144,6 +144,7 @@ test('each disguise is what it claims to be, keeps its entries, and opens the wa
   }
   await unlock(page, PASSWORD)
   await page.waitForSelector('#mUnlock', { state: 'hidden' })
+  await wired(page)
   await page.evaluate(() => void document.getElementById('railLock')!.click())
   // Whoever takes up the phone sees what was opened on it.
   await page.waitForURL(`${world.url}/d/bp/`)
