@@ -162,6 +162,22 @@ test('who was removed throws out nobody whom the founder has brought back, and g
   expect([later.roles, later.invitePolicy]).toEqual([{}, POL_CREATOR])
 })
 
+test('whom the founder has brought back since stays, whoever tells how they were removed before; a later removal counts', () => {
+  const older = branch([OP_REMOVE, unhex(bert!.key)], [OP_RENAME, nameBytes('Go')])
+  const told = branch([OP_RENAME, nameBytes('Chess')])
+  hear(creator, told, signer(), wires(older))
+  expect(names(told)).toBe('anna,clara,david')
+  say(told, OP_ADD, adding(bert!.key))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  const last = branch([OP_REMOVE, unhex(bert!.key)])
+  vi.useRealTimers()
+  // A start in between forgets the branch, and its beginning alone says nothing but the removal.
+  const after = [[signer(), wires(older).slice(0, -1)], [david!, wires(older)], [david!, wires(last)]] as const
+  expect(after.map(([from, events]) => names(hear(creator, structuredClone(told), from, events)))).toEqual([
+    'anna,bert,clara,david', 'anna,bert,clara,david', 'anna,clara,david',
+  ])
+})
+
 test('what one member knows only half of, another one completes; what the founder has said since counts', () => {
   const eve = signer()
   const older = branch(

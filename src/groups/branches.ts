@@ -59,18 +59,21 @@ export function unite(g: GroupRecord, byMember: boolean): boolean {
   const { united } = foldChain(g)
   const unheard = branch.filter(({ hash }) => !united.has(hash))
   if (!unheard.length) return true
-  const own = read(g.log.slice(branch[0]!.seq).filter(({ hash }) => !united.has(hash)))
-  const events = read(unheard)
+  const since = g.log.slice(branch[0]!.seq)
+  const own = read(since.filter(({ hash }) => !united.has(hash)))
+  const removals = read(since).filter(({ opcode }) => opcode === OP_REMOVE)
+  // Whom the founder has brought back since is thrown out by nobody who tells how they were removed before.
+  const isOutdated = (event: Read): boolean => event.opcode === OP_REMOVE && own.some((one) =>
+    one.opcode === OP_ADD && one.ts >= event.ts && whose(one) === whose(event)
+    && removals.some((removal) => removal.seq < one.seq && whose(removal) === whose(event)))
+  const events = read(unheard).filter((event) => !isOutdated(event))
   const before = g.log.length
   const repeated = (): Hex[] => g.log.slice(before).map(({ hash }) => hash)
   if (!byMember && events.some(({ opcode }) => opcode !== OP_REMOVE)) {
-    const soFar = read(g.log.slice(branch[0]!.seq))
     for (const event of events) {
       const isOfSame = (one: Read): boolean => whose(one) === whose(event)
       const isBack = events.some((one) => one.opcode === OP_ADD && one.seq > event.seq && isOfSame(one))
-      // Once: whom the founder has brought back since is thrown out by nobody who tells of it for ever.
-      const isHeeded = soFar.some((one) => one.opcode === OP_REMOVE && isOfSame(one))
-      if (event.opcode === OP_REMOVE && !isBack && !isHeeded) sayAgain(g, event, own)
+      if (event.opcode === OP_REMOVE && !isBack) sayAgain(g, event, own)
     }
     // Named now, these events would not be shown by the members who hold them.
     sayNames(g, repeated())
