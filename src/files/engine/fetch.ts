@@ -314,7 +314,7 @@ class Copy {
       return this.#put((options) => putSealed(this.id, whole, Object.assign(options, { strict: true })))
     }
     return (await this.write(true))
-      && this.#put((options) => finalizeChunked(this.id, this.chunks, this.mime, this.size, Object.assign(options, { strict: true })))
+      && this.#put((options) => finalizeChunked(this.id, this.chunks, this.mime, this.size, options))
   }
 
   async #put(write: (options: PutOptions) => Promise<boolean>): Promise<boolean> {

@@ -25,7 +25,7 @@ export async function keepFile(bytes: Blob, id: string, mime: string): Promise<K
         chunks += pieces.length
       }
       // The record that names it waits for the disk, so this does: else a power cut leaves the name alone.
-      if (!(await finalizeChunked(id, chunks, mime, bytes.size, Object.assign(options, { strict: true })))) return { err: options.err ?? 'store' }
+      if (!(await finalizeChunked(id, chunks, mime, bytes.size, options))) return { err: options.err ?? 'store' }
     } else {
       const whole = await read(bytes)
       hash.update(whole)

@@ -97,9 +97,12 @@ it('says that the disk is full at once, and tries again where that can help', as
   waits.scale = 1
 })
 
-it('has a file on the disk itself before a record can name it: a power cut takes neither', async () => {
+it.each([
+  ['file', () => storeFile(bytes(5))],
+  ['file of pieces', () => finalizeChunked('pieces', 1, undefined, 5)],
+])('has a %s on the disk itself before a record can name it: a power cut takes neither', async (_what, store) => {
   const begun = vi.spyOn(IDBDatabase.prototype, 'transaction')
-  await storeFile(bytes(5))
+  await store()
   expect(begun.mock.calls.find(([, mode]) => mode === 'readwrite')).toMatchObject([expect.anything(), 'readwrite', { durability: 'strict' }])
   begun.mockRestore()
 })

@@ -71,10 +71,10 @@ export function storeChunks(id: string, first: number, pieces: readonly Uint8Arr
   return putAll(pieces.map((bytes, at) => [CHUNK_KEY(id, first + at), bytes]), options)
 }
 
-/** Last of all: only a file with its manifest is one. */
-export function finalizeChunked(id: string, n: number, mime: string | undefined, size: number, options?: PutOptions): Promise<boolean> {
+/** Last of all: only a file with its manifest is one. All of it is on the disk itself then. */
+export function finalizeChunked(id: string, n: number, mime: string | undefined, size: number, options: PutOptions = {}): Promise<boolean> {
   const manifest: Manifest = { __ck: 1, n, ...(mime ? { mime } : {}), size }
-  return putSealed(id, enc(JSON.stringify(manifest)), options)
+  return putSealed(id, enc(JSON.stringify(manifest)), Object.assign(options, { strict: true }))
 }
 
 // ── Reading ──────────────────────────────────────────────────────────────────────────────────────────────────────
