@@ -4,13 +4,17 @@
  * as long, or have been put back as well.
  */
 import { signal } from '../base/signal.ts'
-import { DAY_MS, HOUR_MS, now, span } from '../base/time.ts'
+import { DAY_MS, HOUR_MS, now, since, span } from '../base/time.ts'
 import type { GroupRecord, PeerKey } from '../state/types.ts'
 
 /** Who is awake answers in minutes; the others are not waited for. Never less, since the first may have slept as long, too. */
 const REST_MS = HOUR_MS
 /** Nobody is left who could answer. */
 const NOBODY_MS = 7 * DAY_MS
+
+/** Two members may say any time that this is an old copy: nobody could ever send them away, if each such word began another wait. */
+const FREE_MS = 3 * DAY_MS
+export const hasWaited = ({ waited }: GroupRecord): boolean => waited !== undefined && since(waited) <= span(FREE_MS)
 
 /** From here on the creator signs again. */
 export const caughtUp = signal<GroupRecord>()
@@ -33,8 +37,10 @@ export function isBehind(g: GroupRecord): boolean {
   const { behind } = g
   if (!behind) return false
   behind.at = Math.min(behind.at, now()) // The clock was set back: the wait begins anew.
-  if (now() - behind.at <= span(behind.answered || !behind.silent.length ? REST_MS : NOBODY_MS)) return true
+  const wait = span(behind.answered || !behind.silent.length ? REST_MS : NOBODY_MS)
+  if (now() - behind.at <= wait) return true
   delete g.behind
+  g.waited = behind.at + wait // Not now: a copy that was made while they waited may be put back much later.
   caughtUp.emit(g)
   return false
 }

@@ -521,6 +521,8 @@ export interface GroupRecord {
    * were asked and may know more; `at` is when the waiting began, or when the first of them answered.
    */
   behind?: { at: number; silent: PeerKey[]; answered?: true }
+  /** When the last such wait was over. */
+  waited?: number
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
   over?: number
   /** Derived like the roster: this account was brought in by somebody who may do so no more. */
