@@ -3,6 +3,8 @@ import { coreInit } from '../core/index.ts'
 import { neighbours } from '../messaging/ports.ts'
 import { recordWentBack } from '../state/news.ts'
 import { clearRun } from '../state/run.ts'
+import { state } from '../state/state.ts'
+import type { GroupRecord } from '../state/types.ts'
 import { joinFloors } from './joints.ts'
 
 beforeAll(async () => {
@@ -18,4 +20,15 @@ test('whoever says again and again that this is an old copy keeps nobody from ta
   clearRun()
   neighbours.recordPutBack(true)
   expect(heard.mock.calls).toEqual([[{ isHearsay: true }], [{ isHearsay: false }], [{ isHearsay: true }]])
+})
+
+test('nor does it use up the numbers of what is said in groups, or ask all members again each time', () => {
+  const g = { sendCtr: 1, roster: [], messages: [] } as unknown as GroupRecord
+  state.groups = { a: g }
+  const numbers = [true, true, true].map((isHearsay) => {
+    neighbours.recordPutBack(isHearsay)
+    return g.sendCtr
+  })
+  state.groups = {}
+  expect(new Set(numbers).size).toBe(1)
 })

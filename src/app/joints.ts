@@ -60,11 +60,11 @@ export function joinFloors(): void {
     stem: () => namesRoomNow()?.mail,
     catalogue: () => namesRoomNow()?.mail.catalogue() ?? [],
     recordPutBack(isHearsay = false) {
-      groupsPutBack(isHearsay)
       channelsPutBack(isHearsay)
-      // A page that runs can't go back any further: who says it again and again holds up no names.
+      // A page that runs can't go back any further: who says it again and again holds up no names, and uses up no numbers of groups.
       if (isHearsay && run.heardOld) return
       run.heardOld = true
+      groupsPutBack(isHearsay)
       recordWentBack.emit({ isHearsay })
     },
   })
