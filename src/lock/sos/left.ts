@@ -40,8 +40,10 @@ export async function leftCall(): Promise<Left | undefined> {
 export async function callOn(): Promise<void> {
   const left = await leftCall()
   if (!left?.alert) return
-  // The account outlived its erasure, and whoever opens it now is not forced to.
-  const isOver = loadSos({ soft: true })?.alert === left.alert
+  // The account outlived its erasure, and whoever opens it now is not forced to. Where the power went, the record alone may have
+  // come back: it doesn't open for the account that follows.
+  const record = loadSos({ soft: true })
+  const isOver = record?.alert === left.alert && !record.metaErr
   // A calendar that was set says nothing against the first tries.
   const isWorth = (tries: number): boolean => tries < AGAIN_MS.length || Math.abs(now() - left.at) < LONGEST_MS
   for (let tries = 0; !isOver && isWorth(tries); tries++) {

@@ -18,6 +18,7 @@ import { decodeRequest, encodeResponse, QUEUE_WORK_MOST, queueWork, type Respons
 import { sosKnownFullAddr, sosLegacyCheck, sosLegacyState } from './address.ts'
 import { bakeSos, earlierOf, sosGuard, sosSaveUser } from './bake.ts'
 import { panicDeposit, TALK_MS } from './deposit.ts'
+import { callOn, keepCall, leftCall } from './left.ts'
 import { sosPlan } from './plan.ts'
 import { clearSos, loadSos, migrateSos, sosReseal, sosRun, storeSos, type Sos } from './record.ts'
 import { sosStand, sosView } from './stands.ts'
@@ -261,6 +262,20 @@ describe('its road', () => {
     device.set('zelna_servers', specs.replace('//a', '//spy'))
     expect(sosPlan({ specs, ygg: '', tr: 'auto' }).classic.map(({ url }) => url)).toEqual(['ws://a:1'])
     expect(sosPlan({}).classic.map(({ url }) => url)).toEqual(['ws://spy:1'])
+  })
+
+  it.each([
+    ['is over where the account outlived its erasure', () => {}, []],
+    ['is gone to the end where only its record came back, beside another account', () => void (keys.vaultKey = randomBytes(32)), ['a 0100000008ff']],
+  ])('%s', async (_name, open, sent) => {
+    vi.useRealTimers()
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const { heard, specs } = relays({ a: { after: 1, say: OK } })
+    storeSos({ ...FULL, specs })
+    await keepCall(loadSos()!)
+    open()
+    await callOn()
+    expect([heard, await leftCall()]).toEqual([sent, undefined])
   })
 
   it('is not taken at all for a dead alert', async () => {
