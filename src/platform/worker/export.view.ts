@@ -3,7 +3,6 @@ import type { BackupSink } from '../../backup/index.ts'
 import { hex } from '../../base/bytes.ts'
 import { now, since, withTimeout } from '../../base/time.ts'
 import { make } from '../../kit/index.view.ts'
-import { inShell } from '../shell.ts'
 import { EXPORT_PATH, type ToWorker } from './names.ts'
 
 const READY_MS = 5000
@@ -16,8 +15,6 @@ const ASK_MS = 5000
 const END_MS = 10_000
 
 type FromWorker = { t: 'ready' | 'want' | 'done' } | { t: 'gone'; why?: string }
-
-export const canStream = (): boolean => !inShell() && !!globalThis.navigator?.serviceWorker?.controller
 
 const tellWorker = (message: ToWorker, port: MessagePort): void => navigator.serviceWorker.controller?.postMessage(message, [port])
 
