@@ -11,7 +11,7 @@ export {
   groupAdd, groupCreate, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe,
 } from './governing.ts'
 export {
-  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, silenced,
+  canTakeBackInGroup, clearGroupChat, deleteGroupMessage, retryGroupMessage, sendGroupText, silenced, waitsForFounder,
 } from './talk.ts'
 export { retryGroupFile, sendGroupFile } from './files.ts'
 export { handleGroupFrame } from './receiving.ts'

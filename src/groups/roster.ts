@@ -84,6 +84,25 @@ function foldEvents(chain: Chain, creator: PeerKey | null, events: GroupRecord['
   }
 }
 
+/** Invited by somebody who may not invite any more, or is gone; neither left nor was removed. */
+export function isAdrift(g: GroupRecord, k: PeerKey): boolean {
+  const { added, removed } = foldChain(g)
+  return k in g.invited && !g.roster.includes(k) && !(k in g.left) && (removed.get(k) ?? -1) <= (added.get(k) ?? -1)
+}
+
+/** So many events of the chain say that the guest is out, or that they still were in. */
+export function endOfInvitation(g: GroupRecord, guest: PeerKey): number {
+  const isIn = (events: number): boolean => {
+    // Nobody returns by this, whoever has left.
+    const then = { ...g, log: g.log.slice(0, events), roster: Object.keys(g.left), left: { ...g.left }, invited: { ...g.invited }, recvCtr: {} }
+    gRecomputeRoster(then)
+    return then.roster.includes(guest)
+  }
+  let events = g.invited[guest]!.inviteHeadSeq + 1
+  while (events < g.log.length && isIn(events)) events++
+  return events
+}
+
 /** Somebody is a member again who had left; `session` is the one that they had with us then. */
 export const memberReturned = signal<{ key: PeerKey; session: Hex | undefined }>()
 
@@ -121,9 +140,7 @@ export function gRecomputeRoster(g: GroupRecord): void {
 
   Object.assign(g, { roster, roles: { ...roles }, name: cutName(name || t('groupName.fallback')), invitePolicy: policy })
   if (wiped) g.wiped = true
-  const me = state.myKey
-  const isAdrift = g.myRole === 'member' && me in g.invited && !roster.includes(me) && !gone.has(me) && (removed.get(me) ?? -1) <= (added.get(me) ?? -1)
-  if (isAdrift) g.adrift = true
+  if (g.myRole === 'member' && isAdrift(g, state.myKey)) g.adrift = true
   else delete g.adrift
   for (const k of Object.keys(g.recvCtr)) if (!roster.includes(k) && !(k in g.left)) delete g.recvCtr[k]
   for (const [key, { session }] of away) if (roster.includes(key)) memberReturned.emit({ key, session })

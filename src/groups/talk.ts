@@ -38,11 +38,15 @@ function repaint(): void {
 
 // ── Saying ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Not where the inviter is still there, and may invite nobody any more: the founder's device has decided already. */
+export const waitsForFounder = ({ adrift, invited, roster }: GroupRecord): boolean =>
+  !!adrift && !roster.includes(invited[state.myKey]?.inviterHex ?? '')
+
 /** Why nothing can be said here now; nothing when it can. */
 export function silenced(g: GroupRecord | undefined): string | undefined {
   if (amSecondary()) return t('tab.readonly')
   if (state.migrated) return t('grp.migrated')
-  const reason = t(g?.adrift ? 'grp.adrift' : 'grp.notIn')
+  const reason = t(g && waitsForFounder(g) ? 'grp.adrift' : 'grp.notIn')
   return hasJoined(g) ? undefined : reason
 }
 

@@ -6,7 +6,7 @@ export type Membership =
   /** Somebody wants to have this account in it, and it has not answered. */
   | 'invited'
   | 'joined'
-  /** Whoever brought this account in has gone before the creator's device heard of it. There is nothing to do but wait for that device. */
+  /** Whoever brought this account in has gone, or may invite nobody any more, before the creator's device heard of it. Only the creator can help. */
   | 'adrift'
   /** Never asked, removed, or not known to be in it yet. */
   | 'outside'

@@ -54,7 +54,7 @@ test('photos that did not leave stay open for work, and those that left go no se
 
 test('whoever may not speak in a group yet keeps their work on a photo for it', async () => {
   joinChats()
-  state.groups['g1'] = { id: 'g1', myRole: 'member', adrift: true, roster: [], log: [], messages: [] } as unknown as GroupRecord
+  state.groups['g1'] = { id: 'g1', myRole: 'member', adrift: true, roster: [], invited: {}, log: [], messages: [] } as unknown as GroupRecord
   open(groupKey('g1'), 'a')
   expect([await send(), peIsOpen(), taken, told.mock.calls.length]).toEqual([false, true, undefined, 1])
 })

@@ -7,7 +7,7 @@ import {
 } from '../../../chats/index.ts'
 import {
   canTakeBackInGroup, clearGroupChat, deleteGroupMessage, gChangedAt, groupInvites, myGroups, retryGroupFile, retryGroupMessage, sendGroupFile,
-  sendGroupText, silenced,
+  sendGroupText, silenced, waitsForFounder,
 } from '../../../groups/index.ts'
 import { openGroupManage } from '../../../groups/index.view.ts'
 import { el, iconNode, isNarrow, make, showListMenu } from '../../../kit/index.view.ts'
@@ -71,8 +71,8 @@ class Group implements Conversation {
 
   get #size(): string { return t('grp.members', { n: this.group.roster.length }) }
   get status(): Conversation['status'] {
-    const { myRole, forkSeen, adrift } = this.group
-    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), this.timer ? ttlLabel(this.timer) : '', forkSeen ? t('grp.forkShort') : '', adrift ? t('grp.adriftShort') : '']
+    const { myRole, forkSeen } = this.group
+    const parts = [this.#size + (myRole === 'creator' ? t('grp.youCreator') : ''), this.timer ? ttlLabel(this.timer) : '', forkSeen ? t('grp.forkShort') : '', waitsForFounder(this.group) ? t('grp.adriftShort') : '']
     return { line: parts.filter(Boolean).join(' · '), alarm: forkSeen }
   }
   readonly tools = []
