@@ -140,4 +140,3 @@ export async function showNames(state: string): Promise<void> {
   tellNames(ready)
   states[state]!()
 }
-export const nameStates = Object.keys(states)

@@ -1,5 +1,5 @@
 /** Whether the relays have answered for long enough that nothing of an absence is still to come. */
-import { MINUTE_MS, now } from '../../base/time.ts'
+import { MINUTE_MS, now } from '../base/time.ts'
 
 /** Longer pauses are an absence: what was laid meanwhile is older than it seems, and comes with the first answers. */
 const PAUSE_MS = 10 * MINUTE_MS
