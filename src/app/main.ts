@@ -1,4 +1,5 @@
 /** The page's own module: the last script of the page, and the only one it names. */
+import './older.view.ts'
 import { debugging } from '../base/driven.ts'
 import { rareRoom } from '../base/late.ts'
 import { plugScreens } from '../base/screens.ts'
