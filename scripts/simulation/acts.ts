@@ -44,8 +44,10 @@ export class Acts extends Mishaps<Judge> {
       const status = person.client.state.selfStatus === 'invisible' ? 'online' : 'invisible'
       person.client.status(status)
       world.tell(`${person.name} is ${status}`)
-    } else if (dice < 97) {
+    } else if (dice < 95) {
       person.disk.flush()
+    } else if (dice < 97) {
+      await this.away(person)
     } else {
       await this.copy(person)
     }
