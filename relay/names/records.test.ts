@@ -99,9 +99,10 @@ test('only those who may write under a name do, not before its time, and not wit
   const slot = now - T0
   const stranger = ownerKey(ownerSeed(randomBytes(32), 0, 0))
   expect(await records.bring(recordOf(claim, 1, slot, stranger), NO_HOLD)).toBe(false)
-  expect(await records.bring(recordOf(claim, 1, slot + 60), NO_HOLD)).toBe(false)
+  expect(await records.bring(recordOf(claim, 1, slot + 660), NO_HOLD)).toBe(false)
   const taken: boolean[] = []
-  for (let revision = 1; revision <= 6; revision++) taken.push(await records.bring(recordOf(claim, revision, slot), NO_HOLD))
+  // The first by a clock that is nine minutes ahead.
+  for (let revision = 1; revision <= 6; revision++) taken.push(await records.bring(recordOf(claim, revision, revision === 1 ? slot + 540 : slot), NO_HOLD))
   expect(taken).toEqual([true, true, true, true, false, false])
   now += 300
   expect(await records.bring(recordOf(claim, 7, slot), NO_HOLD)).toBe(true)

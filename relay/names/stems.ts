@@ -5,7 +5,8 @@
 import { bytesEq, gConcat, hex, NOTHING } from '../../src/base/bytes.ts'
 import { grindHolds } from '../../src/core/index.ts'
 import {
-  digest, isPush, isStream, makeStemKey, openCall, openStream, pushIdOf, PushParts, readStemKey, rowHeadOf, rowId, sealAnswer, type Hold, type OpenPush, type StemSecret,
+  digest, isPush, isStream, makeStemKey, openCall, openStream, pushIdOf, PushParts, readStemKey, rowHeadOf, rowId, sealAnswer, WRONG_S,
+  type Hold, type OpenPush, type StemSecret,
 } from '../../src/registry/index.ts'
 import { encode, WireError, type RequestOf, type Response } from '../../src/wire/index.ts'
 import { CELL_SIZES, decodeWhole, hash, n16, n64, series, STEM, STEM_ANSWER, STEM_CODE, stampedCell, stemKeys, STREAM_SIZES, taken, WRAP } from '../../src/wire/names/index.ts'
@@ -19,8 +20,6 @@ const HOUR = 3600
 /** A key is made anew long before it ends: clients hold one for as long as it is good. */
 const KEY_EVERY_S = 12 * HOUR
 const KEY_GOOD_S = 36 * HOUR
-/** Clocks of others may be so far behind. */
-const EARLY_S = 60
 const PART_S = 60
 const MAX_PART_BYTES = 64 * 2 ** 20
 const LEAST_BITS = 8
@@ -73,7 +72,7 @@ export class Stems {
   ownKey(): Uint8Array {
     const now = this.now()
     // One that was made while the clock was ahead is good for nobody yet.
-    this.#own = this.#own.filter(({ madeAt }) => madeAt <= now + EARLY_S)
+    this.#own = this.#own.filter(({ madeAt }) => madeAt <= now + WRONG_S)
     if (!this.#own[0] || now - this.#own[0].madeAt >= KEY_EVERY_S) {
       const { vote, publicKey } = this.keys
       const made = makeStemKey(rowId({ key: publicKey }), { seed: vote.secret, key: vote.publicKey }, now, now + KEY_GOOD_S)
