@@ -20,10 +20,7 @@ export function markUnheard(g: GroupRecord, before: number): void {
   // What was said after that goes again by itself to whom it has not reached.
   const until = back > gone ? events.find(({ seq }) => seq === back)!.ts : Infinity
   const isUnheard = ({ who, ctr, ts }: Message): boolean => who === 'me' && ctr !== undefined && ts >= removal.ts && ts < until
-  for (const m of g.messages.filter(isUnheard)) {
-    markStopped(m)
-    delete m.gFail
-  }
+  for (const m of g.messages.filter(isUnheard)) markStopped(m)
   // Of what was cleared here nobody could say so.
   if (g.cleared) g.cleared = g.cleared.filter((m) => !isUnheard(m))
 }
