@@ -1,4 +1,4 @@
-/** The links of a relay to all others of its network. README.md says why they work as they do. */
+/** The links of a relay to all others of its network. relay/README.md says why they work as they do. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { HOUR_MS, span, withTimeout } from '../../src/base/time.ts'
 import { bundleHolds } from '../../src/core/index.ts'
