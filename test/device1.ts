@@ -11,8 +11,8 @@ import { clearRun } from '../src/state/run.ts'
 import { clearState, state } from '../src/state/state.ts'
 import { CAPABILITY } from '../src/wire/index.ts'
 import type { Socket } from '../src/names/road/entry.ts'
-import { FirstChain } from '../src/names/first/chain.ts'
-import type { Rules } from '../src/names/first/rules/layouts.ts'
+import { FirstChain } from '../src/names/former/chain.ts'
+import type { Rules } from '../src/names/former/rules/layouts.ts'
 
 export function startFirst(relays = 7, terms: Partial<Rules> = {}): FirstRegistry {
   plugIndexedDB(new IDBFactory())

@@ -10,18 +10,18 @@ import {
 } from '../src/registry/index.ts'
 import {
   anchorOf, factsHash, genesisPin, renewalWork, resetStatement, rulesHash, savePin, ticketWork, weekAt, type Pin,
-} from '../src/names/first/rules/chain.ts'
-import { hidden, readBodyOf, renewalKey } from '../src/names/first/rules/entries.ts'
+} from '../src/names/former/rules/chain.ts'
+import { hidden, readBodyOf, renewalKey } from '../src/names/former/rules/entries.ts'
 import {
   ask, ASK, conversionsAnswer, genesis, longAnswer, ownQuery, PART, partAnswer, partQuestion, pinTold, relaysQuestion, reset, resetAnswer, resetQuestion,
   rules, rulesAnswer, rulesQuestion, SET, signaturesAnswer, signaturesQuestion, stepAnswer, stepQuestion, tipAnswer, TO, TOLD, TYPE,
   type Place, type Rules, type Spend,
-} from '../src/names/first/rules/layouts.ts'
-import { coinOf, contextOf, conversionOf, isProven, proofHash, PURPOSE, spendKey, TRANSPARENT, type Purpose } from '../src/names/first/rules/notes.ts'
-import { longId } from '../src/names/first/asking.ts'
-import { tellRelays } from '../src/names/first/rules/relays.ts'
-import { tellTiles } from '../src/names/first/rules/sets.ts'
-import { rootOver } from '../src/names/first/rules/trees.ts'
+} from '../src/names/former/rules/layouts.ts'
+import { coinOf, contextOf, conversionOf, isProven, proofHash, PURPOSE, spendKey, TRANSPARENT, type Purpose } from '../src/names/former/rules/notes.ts'
+import { longId } from '../src/names/former/asking.ts'
+import { tellRelays } from '../src/names/former/rules/relays.ts'
+import { tellTiles } from '../src/names/former/rules/sets.ts'
+import { rootOver } from '../src/names/former/rules/trees.ts'
 import {
   CAPABILITY, decode, decodeRequest, encode, encodeResponse, type Request, type RequestOf, type Response,
 } from '../src/wire/index.ts'

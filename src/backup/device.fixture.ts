@@ -1,12 +1,8 @@
 /** A device with an account whose friend Anna wrote once: what leaves it and comes to it is tried here. */
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
-import { device, memoryStore, type TextStore } from '../base/device.ts'
-import { plugIndexedDB } from '../base/indexed.ts'
 import { sleep } from '../base/time.ts'
 import { coreInit } from '../core/index.ts'
 import { joinMessaging } from '../messaging/index.ts'
-import { clearRun } from '../state/run.ts'
-import { clearState, state } from '../state/state.ts'
+import { state } from '../state/state.ts'
 import type { Contact } from '../state/types.ts'
 import { adoptPick, idbDeviceSecret, keys, vaultBootPick } from '../vault/index.ts'
 
@@ -18,19 +14,8 @@ export const anna = (): Contact => ({
 })
 
 export async function startHouse(): Promise<void> {
-  Object.assign(globalThis, { IDBKeyRange })
   await coreInit()
   joinMessaging()
-}
-
-export function emptyDevice(): { disk: IDBFactory; settings: TextStore } {
-  const disk = new IDBFactory()
-  const settings = memoryStore()
-  plugIndexedDB(disk)
-  device.plug(settings)
-  clearRun()
-  clearState()
-  return { disk, settings }
 }
 
 /** As the first start of an account without a password. */

@@ -19,7 +19,7 @@ let room: NamesRoom | undefined
 let coming: Promise<NamesRoom> | undefined
 let failures = 0
 
-const bring = isFirst ? () => sriImport(() => import('./first/room.ts')) : () => sriImport(() => import('./room.ts'))
+const bring = isFirst ? () => sriImport(() => import('./former/room.ts')) : () => sriImport(() => import('./room.ts'))
 
 /** For a press. Fails where this page knows no network of names, or the room did not come: the next press tries again. */
 export function namesRoom(): Promise<NamesRoom> {

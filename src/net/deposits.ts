@@ -25,7 +25,7 @@ const SLOT_JIT = 500
 /** Deposits in one tick. */
 const SLOT_K = 1
 const EGRESS_QCAP = 2000
-/** Relays a request goes to at once. */
+/** Relays a request goes to at once. No more than hold a line (`ACTIVE_RELAY_CAP` in select.ts): who wants more raises both. */
 const K_DEPOSIT = 3
 /** Spacing of the direct lane. */
 const BULK_GAP = 100

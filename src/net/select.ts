@@ -1,6 +1,9 @@
 /** Which relays of one group are worth a socket: a decision on plain rows, so that every rule can be read in a table. */
 
-/** Most relays that hold sockets at once. Relays pass deposits on to each other, so a few of them reach everybody. */
+/**
+ * Most relays that hold sockets at once. Relays pass deposits on to each other, so a few of them reach everybody. A deposit goes to as
+ * many (`K_DEPOSIT` in deposits.ts).
+ */
 export const ACTIVE_RELAY_CAP = 3
 /** Quicker relays of different operators that must carry what a slow one carries, before it is cut. */
 export const RELAY_FAST_MIN = 2

@@ -1,12 +1,10 @@
-import { IDBFactory, IDBKeyRange } from 'fake-indexeddb'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { enc, gConcat } from '../../base/bytes.ts'
-import { device, memoryStore } from '../../base/device.ts'
-import { plugIndexedDB } from '../../base/indexed.ts'
 import { waits } from '../../base/time.ts'
 import { coreInit, File2Hash, set_delivery_v2 } from '../../core/index.ts'
 import { recordReplaced } from '../../state/news.ts'
-import { clearState, state } from '../../state/state.ts'
+import { emptyDevice } from '../../state/device.fixture.ts'
+import { state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
 import { archForgetMessage, archiveSweep, archRead, gcFiles, idbDelFile, loadFileBytes, loadFileWhole, loadOlder, putSealed } from '../../store/index.ts'
 import { archPutAll } from '../../store/archive.ts'
@@ -43,10 +41,7 @@ joinFiles()
 beforeEach(async () => {
   await coreInit()
   set_delivery_v2(true)
-  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
-  plugIndexedDB(new IDBFactory())
-  device.plug(memoryStore())
-  clearState()
+  emptyDevice()
   loadFiles(undefined)
   relays.live = []
   waits.scale = 1
