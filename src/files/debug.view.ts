@@ -8,7 +8,7 @@ import { mail } from '../messaging/index.ts'
 import { relays, type RelayEntry } from '../net/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Message, PeerKey } from '../state/types.ts'
-import { addMessage, BLOB_CHUNK, loadFileWhole, storeFile } from '../store/index.ts'
+import { addMessage, BLOB_CHUNK, loadFileWhole, markUploading, storeFile } from '../store/index.ts'
 import { saveNow, saveSoft, xferIndices } from '../vault/index.ts'
 import { f2, fileMoved, ofGroup } from './records.ts'
 import { isKept, isMissing, runOf, runs } from './receiving/download.ts'
@@ -127,7 +127,7 @@ export const driven = {
       runs.set(m.id, { end: new Promise(() => {}) })
       f2.downloads[m.id] = { id: m.id, k: key!, at: m.ts, have: prog ?? 0, of: 100 }
     }
-    if (kind === 'sending') m.prog = Math.trunc(prog ?? 0)
+    if (kind === 'sending') markUploading(m, Math.trunc(prog ?? 0))
     saveSoft('debug')
     markDirty('chat', 'contacts')
     return m.id

@@ -7,15 +7,12 @@ export interface FilesPorts {
   groupLink(record: OutRecord, fm: string): Promise<Gone | 'wait' | null>
   /** Every member still in the group has reported that the file arrived. */
   groupGot(record: OutRecord): boolean
-  /** The upload failed: who had the message before keeps it. */
-  groupFailed(record: OutRecord, message: Message): void
   /** A video that somebody sent: whether it comes unasked is not decided here. */
   videoOffered(message: Message, from: PeerKey): void
 }
 export const ports: FilesPorts = {
   groupLink: async () => 'gone',
   groupGot: () => false,
-  groupFailed: (_, message) => void (message.failed = true),
   videoOffered() {},
 }
 export function plugFiles(real: Partial<FilesPorts>): void {

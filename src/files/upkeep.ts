@@ -4,6 +4,7 @@ import { messageOf as wordsOf } from '../base/errors.ts'
 import { DAY_MS, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { established, mail, sidOf } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
+import { markLeft } from '../store/index.ts'
 import { may, saveSoft } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { f2, messageOf, ofGroup, repaint } from './records.ts'
@@ -41,7 +42,8 @@ function linkAgain(): void {
     const m = messageOf(record)
     if (!m || m.st === 2 || !established(record.k) || (sidOf(record.k) === record.sid && m.sctr !== undefined)) continue
     record.ph = 1
-    delete m.failed
+    // Its pieces lie on the relays.
+    markLeft(m)
     saveSoft('f2')
     repaint(m)
   }

@@ -15,7 +15,7 @@ import { isKept } from '../state/membership.ts'
 import { say } from '../state/notes.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
-import { markOwed, markStopped } from '../store/index.ts'
+import { markOwed } from '../store/index.ts'
 import { safeMeta, save } from '../vault/index.ts'
 import type { GroupFrame } from './frames.ts'
 import { recipients } from './members.ts'
@@ -46,12 +46,6 @@ const groupOfFiles = (g: GroupRecord): Addressee => ({
   tell: (why) => toast(say(why)),
   timer: g.disappearTtl ?? 0,
 })
-
-function failed(m: Message): void {
-  markStopped(m)
-  save('group-file')
-  markDirty('chat')
-}
 
 /** The same link again while the file lies on the relays, otherwise a new upload from the copy on this device. */
 export async function retryGroupFile(gid: Hex, m: Message): Promise<void> {
@@ -97,7 +91,7 @@ function groupGot(record: OutRecord): boolean {
 }
 
 export function joinGroupFiles(): void {
-  plugFiles({ groupLink, groupGot, groupFailed: (_, m) => failed(m) })
+  plugFiles({ groupLink, groupGot })
 }
 
 // ── A member's link ──────────────────────────────────────────────────────────────────────────────────────────────

@@ -2,6 +2,7 @@
 import { enc, hex } from '../../base/bytes.ts'
 import { nextCounter, sendFrame, withSendLock, wireOutCtl } from '../../messaging/index.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
+import { markUploading } from '../../store/index.ts'
 import { fileFrame, randFid } from '../frames.ts'
 import { fileMoved } from '../records.ts'
 
@@ -34,7 +35,7 @@ export async function sendHead({ key, m, meta }: Leaving, kind: typeof META | ty
 }
 
 export function progress(m: Message, done: number, total: number): void {
-  m.prog = Math.round((100 * done) / total)
+  markUploading(m, Math.round((100 * done) / total))
   fileMoved.emit(m)
 }
 

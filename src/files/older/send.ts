@@ -4,7 +4,7 @@ import { CAP_DECOUPLE, established, sendPresence } from '../../messaging/index.t
 import type { Wording } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey } from '../../state/types.ts'
-import { addNote, blobFromStored } from '../../store/index.ts'
+import { addNote, blobFromStored, markLeft, markStopped } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { repaint } from '../records.ts'
 import { startLifetime } from '../sending/link.ts'
@@ -58,12 +58,12 @@ async function send(key: PeerKey, m: Message, meta: Record<string, unknown>, as:
     // As with any other failure, the bubble offers to try again.
   }
   if (!isThere()) return
-  delete m.prog
   if (sent) {
+    markLeft(m)
     startLifetime(m, meta)
     void sendPresence(key)
   } else {
-    m.failed = true
+    markStopped(m)
     if (as?.kind !== 'voice') addNote(key, 'sys.fileSendFail')
   }
   save('xfer')

@@ -4,7 +4,7 @@ import { now } from '../../base/time.ts'
 import { established, expiryFor, fileUndeposited, nextCounter, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
-import { armSweep } from '../../store/index.ts'
+import { armSweep, markLeft, markUploading } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { fileFrame, MAIL_LINK, randFid } from '../frames.ts'
 import { ports } from '../ports.ts'
@@ -49,7 +49,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   }
   const { k } = record
   const fid = randFid()
-  const before = { ph: record.ph, sid: record.sid, message: { prog: m.prog, sctr: m.sctr, failed: m.failed }, fid: m.file.fid }
+  const before = { ph: record.ph, sid: record.sid, prog: m.prog, sctr: m.sctr, fid: m.file.fid }
   // All of it stands before the frame is sealed: the save that lets the frame leave carries it.
   record.ph = 2
   record.at = now()
@@ -59,8 +59,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   m.file.fid = hex(fid)
   // From here on the other side may name it, long after nothing is left of the upload.
   m.file.f2 = record.fid
-  delete m.prog
-  delete m.failed
+  markLeft(m)
   const payload = enc(JSON.stringify({ ...record.meta, ...overtaken(state.contacts[k]!.messages, m), fm }))
   const sent = await sendFrame(k, wireOut(k, fileFrame(MAIL_LINK, fid, 0, 0, payload)), { fm: m.id, bell: true }).catch(() => false)
   // Sealed, though its save failed: the frame leaves by itself once saving works again.
@@ -71,8 +70,9 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   record.ph = before.ph
   if (before.sid) record.sid = before.sid
   else delete record.sid
-  Object.assign(m, before.message)
-  for (const field of ['prog', 'sctr', 'failed'] as const) if (before.message[field] === undefined) delete m[field]
+  if (before.prog !== undefined) markUploading(m, before.prog)
+  if (before.sctr !== undefined) m.sctr = before.sctr
+  else delete m.sctr
   if (before.fid) m.file.fid = before.fid
   else delete m.file.fid
   return 'wait'
