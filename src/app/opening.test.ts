@@ -58,6 +58,20 @@ test('a new account comes of an empty store, or of its owner’s consent, and of
   for (const raw of [null, foreign]) expect((await open(raw)).kind).toBe('stopped')
 })
 
+test('a device that lacks the memory to open a large record offers no reset', async () => {
+  const large = hex(seal_local(secret, new Uint8Array(2 ** 20 + 2 ** 15)))
+  const { Uint8Array: Bytes } = globalThis
+  vi.stubGlobal('Uint8Array', new Proxy(Bytes, {
+    construct(target, given: [number]) {
+      if (given[0] === 2 ** 20 + 2 ** 15) throw new RangeError('Array buffer allocation failed')
+      return Reflect.construct(target, given)
+    },
+  }))
+  const opened = await open(record({ mode: 'dev', blob: large }))
+  vi.unstubAllGlobals()
+  expect([opened, uiConfirm.mock.calls]).toEqual([{ kind: 'stopped', message: t('unlock.noMemory') }, []])
+})
+
 test('nobody in a shell is told to close a tab', async () => {
   keys.deviceSecret = null
   const said = async () => (await openStored({ err: 'io' }, unlockFlow) as { message: string }).message

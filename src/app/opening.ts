@@ -6,7 +6,7 @@ import { device } from '../base/device.ts'
 import { uiConfirm } from '../base/screens.ts'
 import { shell } from '../base/shell.ts'
 import { t } from '../base/text.ts'
-import { keys, openInner, parseRecord, trySessUnlockWrapped, type InnerText, type StoredRecord, type VaultPick } from '../vault/index.ts'
+import { keys, NOT_TRIED, notTried, openInner, parseRecord, trySessUnlockWrapped, type InnerText, type StoredRecord, type VaultPick } from '../vault/index.ts'
 
 /** What the stored text is, told by its form alone. */
 export type Shape =
@@ -68,7 +68,9 @@ export async function openStored(pick: VaultPick, unlock: (record: StoredRecord 
       if (!keys.deviceSecret) return { kind: 'stopped', message: noStore() }
       try {
         return { kind: 'inner', text: openInner(shape.record, keys.deviceSecret) }
-      } catch {
+      } catch (error) {
+        const trouble = notTried(error)
+        if (trouble) return { kind: 'stopped', message: t(NOT_TRIED[trouble.kind]) }
         const reset = await uiConfirm(t('boot.decryptFail'), { danger: true, ok: t('boot.reset') })
         return reset ? { kind: 'new', consented: true } : { kind: 'stopped', message: t('boot.vaultIo') }
       }

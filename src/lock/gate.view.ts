@@ -1,6 +1,7 @@
 /** Somebody at an open client must not be able to change how it opens: the password is asked again. */
 import { t } from '../base/text.ts'
 import { make } from '../kit/index.view.ts'
+import { NOT_TRIED } from '../vault/index.ts'
 import { maskedField } from './page.view.ts'
 import { isMainPassword } from './panic.ts'
 
@@ -25,7 +26,7 @@ export function passwordGate(host: HTMLElement, next: () => void): void {
     // Its sheet may have been closed meanwhile.
     if (!host.contains(field)) return
     if (right === true) return next()
-    trouble.textContent = t(right === 'ks-error' ? 'ks.busyShort' : 'unlock.wrongPw')
+    trouble.textContent = t(right ? NOT_TRIED[right] : 'unlock.wrongPw')
     field.focus()
   }
   go.addEventListener('click', () => void check())

@@ -1,6 +1,6 @@
 /** Which passwords are set, in which steps, and what is wrong with what was typed. */
 import { t } from '../base/text.ts'
-import { checkPassStrength } from '../vault/index.ts'
+import { checkPassStrength, NOT_TRIED } from '../vault/index.ts'
 import { hasPanic, isMainPassword, isPanicPassword } from './panic.ts'
 
 export type Step = 'choose' | 'cur' | 'device' | 'panic'
@@ -46,7 +46,7 @@ export async function faultOf(step: Step, steps: readonly Step[], typed: Typed):
     case 'cur': {
       if (!typed.suCur) return t('ss.enterCur')
       const right = await isMainPassword(typed.suCur)
-      return right === 'ks-error' ? t('ks.busyShort') : right ? null : t('ss.wrongCur')
+      return right === true ? null : t(right ? NOT_TRIED[right] : 'ss.wrongCur')
     }
     case 'device': {
       if (!typed.suA) return t('ss.enterDevPw')
@@ -55,7 +55,8 @@ export async function faultOf(step: Step, steps: readonly Step[], typed: Typed):
       if (weak) return weak
       if (steps === CHANGE_MAIN && typed.suA === typed.suCur) return t('ss.sameAsCur')
       // It is tried before the emergency one, which could then never be reached.
-      return hasPanic() && (await isPanicPassword(typed.suA)) ? t('ss.sameAsPanic') : null
+      const emergency = hasPanic() && (await isPanicPassword(typed.suA))
+      return emergency ? t(emergency === true ? 'ss.sameAsPanic' : NOT_TRIED[emergency]) : null
     }
     case 'panic': {
       if (!typed.suP) return t('ss.enterEmergPw')

@@ -2,7 +2,7 @@
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { isMainPassword, setDevicePassword } from '../../lock/index.ts'
-import { amSecondary, hasVault } from '../../vault/index.ts'
+import { amSecondary, hasVault, NOT_TRIED } from '../../vault/index.ts'
 import { screens } from '../ports.ts'
 
 /** The account's own password, proven; one without any gets it now, here as well. Null: nothing may leave. */
@@ -15,7 +15,7 @@ export async function transferPassword(): Promise<string | null> {
 
 async function ownPassword(pw: string): Promise<string | null> {
   const right = await isMainPassword(pw)
-  return right === true ? null : t(right === 'ks-error' ? 'ks.busyShort' : 'back.wrongAccPw')
+  return right === true ? null : t(right ? NOT_TRIED[right] : 'back.wrongAccPw')
 }
 
 /** Whoever sets it has said why it failed. */

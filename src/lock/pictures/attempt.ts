@@ -3,7 +3,8 @@ import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { open_local, seal_local, sha256 } from '../../core/index.ts'
 import {
-  deriveEmojiKey, keys, keyStore, ksOf, openInner, rekeyStaged, saveNow, vaultSettle, type InnerText, type KeyStoreError, type StoredRecord,
+  deriveEmojiKey, keys, keyStore, ksOf, NOT_TRIED, notTried, openInner, rekeyStaged, saveNow, vaultSettle, type InnerText, type NotTried,
+  type StoredRecord,
 } from '../../vault/index.ts'
 import { takeKey } from '../open.ts'
 import { emojiFailRec, emojiNoteFail, emojiNoteSuccess, emojiRec, emojiRecClear, emojiRecSave, emojiWait, type EmojiRecord } from './record.ts'
@@ -27,7 +28,7 @@ export type PictureAttempt =
   | { kind: 'closed' }
   /** The right pictures, for a key that the account no longer has. */
   | { kind: 'stale' }
-  | { kind: 'keystore'; code: string }
+  | NotTried
 
 export async function tryPictures(picks: readonly string[], record: EmojiRecord, vault: StoredRecord): Promise<PictureAttempt> {
   // Another tab may have missed meanwhile: many open tabs are no way around the count.
@@ -36,23 +37,25 @@ export async function tryPictures(picks: readonly string[], record: EmojiRecord,
   // Or its owner took the code back, since somebody had seen it.
   if (emojiRec()?.verifier !== record.verifier) return { kind: 'stale' }
   let key: Uint8Array | undefined
-  let wrapped: Uint8Array
+  let accountKey: Uint8Array | undefined
   try {
     key = await deriveEmojiKey(picks, unhex(record.salt), record.devBound, record.ks)
     // Before the sealed key is touched: a guess learns nothing but that it was wrong.
     if (!ctEqualHex(emojiVerifier(key), record.verifier)) return await missed()
-    wrapped = open_local(key, unhex(record.wrapped))
+    accountKey = open_local(key, unhex(record.wrapped))
+    const inner = openInner(vault, accountKey)
+    takeKey(accountKey, vault)
+    return { kind: 'open', inner }
   } catch (error) {
-    const { ks } = error as KeyStoreError
-    return ks ? { kind: 'keystore', code: ks } : await missed()
+    wipeBytes(accountKey)
+    const trouble = notTried(error)
+    if (trouble) return trouble
+    if (!accountKey) return await missed()
+    emojiRecClear()
+    return { kind: 'stale' }
   } finally {
     wipeBytes(key)
   }
-  const inner = await openWith(wrapped, vault)
-  if (inner !== null) return { kind: 'open', inner }
-  wipeBytes(wrapped)
-  emojiRecClear()
-  return { kind: 'stale' }
 }
 
 /** Nobody learns that it was wrong before the miss is on the disk: a killed browser would give it back. */
@@ -62,18 +65,8 @@ async function missed(): Promise<PictureAttempt> {
   return elocked ? { kind: 'closed' } : { kind: 'wrong' }
 }
 
-async function openWith(key: Uint8Array, vault: StoredRecord): Promise<InnerText | null> {
-  try {
-    const inner = openInner(vault, key)
-    takeKey(key, vault)
-    return inner
-  } catch {
-    return null
-  }
-}
-
 /** Null once it is set; else nothing was stored, and the text's key says why. `secrets` in the order of the taps. */
-export async function emFinalize(pool: readonly string[], secrets: readonly string[]): Promise<'ks.busyShort' | null> {
+export async function emFinalize(pool: readonly string[], secrets: readonly string[]): Promise<string | null> {
   if (rekeyStaged()) {
     // It would kill the key that is sealed here.
     saveNow('emoji')
@@ -90,8 +83,8 @@ export async function emFinalize(pool: readonly string[], secrets: readonly stri
       pool: pool.toSorted(), salt: hex(salt), verifier: emojiVerifier(key), wrapped: hex(seal_local(key, keys.vaultKey)), devBound, v: 2, ...(ks && { ks }),
     })
     if (!stored) return 'ks.busyShort'
-  } catch {
-    return 'ks.busyShort'
+  } catch (error) {
+    return NOT_TRIED[notTried(error)?.kind ?? 'ks-error']
   } finally {
     wipeBytes(key)
   }

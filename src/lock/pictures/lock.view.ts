@@ -3,7 +3,7 @@ import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { withTimeout } from '../../base/time.ts'
 import { el } from '../../kit/index.view.ts'
-import { keys, type InnerText, type StoredRecord } from '../../vault/index.ts'
+import { keys, NOT_TRIED, type InnerText, type StoredRecord } from '../../vault/index.ts'
 import { tryPictures } from './attempt.ts'
 import { emojiOneShot } from './grid.view.ts'
 import { emojiImages, type Pictures } from './images.ts'
@@ -77,9 +77,10 @@ async function ask(record: EmojiRecord, lock: PictureLock): Promise<void> {
       case 'open': return lock.opened(outcome.inner)
       case 'closed': return leave(t('em.lockedNote'))
       case 'stale': return leave(t('em.staleNote'))
-      case 'keystore': return leave(t(outcome.code === 'busy' ? 'ks.busyShort' : 'ks.lostFirst'))
+      case 'ks-error': return leave(t(outcome.code === 'busy' ? 'ks.busyShort' : 'ks.lostFirst'))
+      case 'no-memory':
       case 'wrong':
-        toast(t('em.bad'))
+        toast(t(outcome.kind === 'wrong' ? 'em.bad' : NOT_TRIED[outcome.kind]))
         return turn()
       default: return outcome satisfies never
     }

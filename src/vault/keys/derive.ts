@@ -23,7 +23,8 @@ const KDF_MAX = { memory: 1_048_576, passes: 4, lanes: 8, work: 1_048_576 }
 /** Argon2id itself asks for so much memory a lane. */
 const KIB_PER_LANE = 8
 
-const elsewhereOrHere = (there: Promise<Uint8Array>, here: () => Uint8Array): Promise<Uint8Array> => there.catch(here)
+const elsewhereOrHere = (there: Promise<Uint8Array>, here: () => Uint8Array): Promise<Uint8Array> =>
+  there.catch(here).catch((error: unknown) => Promise.reject(bkTag(error, 'kdf')))
 
 /** The old derivation, for records and files without a marker. */
 export const deriveKey = (pw: string, salt: Uint8Array): Promise<Uint8Array> =>
