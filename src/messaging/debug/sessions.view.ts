@@ -6,7 +6,7 @@ import { DAY_MS, now, since } from '../../base/time.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, PeerKey } from '../../state/types.ts'
-import { keyOrNamed } from '../../store/index.ts'
+import { keyOrNamed, markUnreadable } from '../../store/index.ts'
 import { loadInner, save, saveNow, setMigrated, stateToInner, vgenBump } from '../../vault/index.ts'
 import { drops } from '../drops.ts'
 import { healTick } from '../healing/heal.ts'
@@ -76,7 +76,7 @@ function poke(key: PeerKey, what: string): boolean {
   let last
   for (const m of allMessages(c)) if (m.who === 'me' && isMid(m.mid) && m.text) last = m
   if (!last) return false
-  last.st = 1
+  markUnreadable(last)
   requeueMsgs(key, [last])
   flushOutboxSoon()
   return true

@@ -69,6 +69,14 @@ test('a text under a secret that the other person has not entered is read once t
 })
 
 describe('an acknowledgement', () => {
+  test('ends what waits to be sent once more, as after a press on "not sent"', () => {
+    const m = anna.messages[1]!
+    m.pending = true
+    state.outbox = [m, anna.messages[2]!].map(({ id, ts, text }) => ({ key: ANNA, id, ts, text: text! }))
+    hear({ n: 1 })
+    expect([m.st, m.pending, again()]).toEqual([2, undefined, ['t2']])
+  })
+
   test.each<[string, Report, number[], string[]]>([
     ['settles all below the first gap, and above it one by one', { n: 2, bits: 0b10 }, [1, 2, 5], []],
     ['settles the text of the initiate only when it says that it opened', { n: 5, flags: 2 }, [0, 1, 2, 3, 4, 5], []],

@@ -8,7 +8,7 @@ import { now } from '../../base/time.ts'
 import { type NoteKey, noteOf } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, PeerKey } from '../../state/types.ts'
-import { addNote, capMessages, REQ_AGE } from '../../store/index.ts'
+import { addNote, capMessages, markUnreadable, REQ_AGE } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { pskTag } from '../payload/psk-tag.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
@@ -35,7 +35,7 @@ export function pskTagCheck(peer: PeerKey): void {
     })
     for (const m of again) {
       delete m.pskMis
-      delete m.st // What arrived could not be read.
+      markUnreadable(m)
     }
     if (!again.length) return
     requeueMsgs(peer, again)

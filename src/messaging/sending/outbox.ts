@@ -11,7 +11,7 @@ import { pfGc, pfMine, pfObj } from '../../state/ledgers.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, Message, OutboxItem, OutFrame, PeerKey, Quote } from '../../state/types.ts'
-import { armSweep, capMessages } from '../../store/index.ts'
+import { armSweep, capMessages, markStuck, markWaiting } from '../../store/index.ts'
 import { may, save, saveNow, saveSoft } from '../../vault/index.ts'
 import { handingOver, yieldIfAsked } from '../gates.ts'
 import { memory } from '../memory.ts'
@@ -220,7 +220,7 @@ function txStallNote(item: OutboxItem, c: Contact, ok: boolean, sealed: number):
   for (const other of state.outbox) {
     const m = other.key === key && !other.ctrl && pendingOf(other)
     if (!m || m.failed || frameOf(key, m)) continue
-    m.failed = true
+    markStuck(m)
     state._mut++
   }
 }
@@ -311,14 +311,17 @@ export async function retryText(key: PeerKey, m: Message): Promise<void> {
   memory.txStall.delete(key)
   const offline = async (): Promise<void> => {
     await sleep(500)
-    delete m.failed
+    // A relay may have come back meanwhile, and taken it.
+    if (m.pending) markWaiting(m)
     toast(t('msg.retryOffline'))
   }
   const failAgain = (): void => {
-    m.failed = true
+    // Sending is paused, and a sealed frame may exist.
+    if (run.saveWedged) return markWaiting(m)
+    markStuck(m)
     toast(t('msg.retryFail'))
   }
-  m.pending = true
+  markStuck(m)
   const waiting = itemOf(key, m)
   // The person pressed: it leaves also while they are invisible.
   if (waiting) delete waiting.rq
@@ -326,7 +329,7 @@ export async function retryText(key: PeerKey, m: Message): Promise<void> {
     // Sealed already: its frame is driven on, the plaintext never goes a second time. The bubble settles with it.
     if (!anyReady('anonCh')) return offline()
     await withSendLock(key, () => flushFrames(key)).catch(() => false)
-    if (frameOf(key, m) && !run.saveWedged) failAgain()
+    if (frameOf(key, m)) failAgain()
     return
   }
   if (waiting) {
@@ -352,6 +355,5 @@ export async function retryText(key: PeerKey, m: Message): Promise<void> {
   await passDone()
   if (!m.pending || run.flushing) return
   if (!anyReady('anonCh')) return offline()
-  if (run.saveWedged) delete m.failed // Sending is paused, and a sealed frame may exist.
-  else failAgain()
+  failAgain()
 }
