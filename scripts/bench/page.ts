@@ -30,6 +30,8 @@ interface Visit {
   /** Once more, without a network. */
   offline: number
   files: string[]
+  /** What was asked for once the page could be used. */
+  late: Set<string>
 }
 
 /** As text: the runner adds helpers to functions, and the page does not have them. */
@@ -76,12 +78,16 @@ async function visit(run: number, slower: number): Promise<Visit> {
     await page.addInitScript(LOOK)
     const [painted, usable] = await start(page)
     const loaded = [...files]
+    const late = await page.evaluate(() => {
+      const usable = performance.getEntriesByName('usable')[0]!.startTime
+      return performance.getEntriesByType('resource').filter(({ startTime }) => startTime > usable).map(({ name }) => new URL(name).pathname)
+    })
     // By then the worker answers, as it does from the second day on.
     await page.evaluate(async () => void (await navigator.serviceWorker.ready))
     const [, again] = await start(page)
     await browser.context.setOffline(true)
     const [, offline] = await start(page)
-    return { painted: painted!, usable: usable!, again: again!, offline: offline!, files: loaded }
+    return { painted: painted!, usable: usable!, again: again!, offline: offline!, files: loaded, late: new Set(late) }
   } finally {
     await browser.kill()
   }
@@ -100,12 +106,15 @@ const size = (path: string) => {
   return { plain: bytes.length, packed: /\.png$/.test(path) ? bytes.length : gzipSync(bytes).length }
 }
 const loaded = slow.files.map((path) => ({ path, ...size(path) })).sort((a, b) => b.packed - a.packed)
-const sum = (field: 'plain' | 'packed') => loaded.reduce((total, file) => total + file[field], 0)
+const sum = (field: 'plain' | 'packed', isLate: boolean) =>
+  loaded.reduce((total, file) => total + (slow.late.has(file.path) === isLate ? file[field] : 0), 0)
 const kb = (bytes: number) => `${(bytes / 1000).toFixed(1)} KB`
 
 heading(`A start of the page, with the processor slowed ${SLOWER} times as on a phone`)
-row('loaded the first time, compressed', kb(sum('packed')), `${kb(sum('plain'))} plain`)
-for (const file of loaded) row(`  ${file.path}`, kb(file.packed), kb(file.plain))
+for (const [when, isLate] of [['until it can be used', false], ['and right after', true]] as const) {
+  row(`loaded the first time, ${when}, compressed`, kb(sum('packed', isLate)), `${kb(sum('plain', isLate))} plain`)
+  for (const file of loaded) if (slow.late.has(file.path) === isLate) row(`  ${file.path}`, kb(file.packed), kb(file.plain))
+}
 for (const [name, time] of [
   ['first paint', ({ painted }: Visit) => painted], ['first start, until it can be used', ({ usable }: Visit) => usable],
   ['later start, until the chats are there', ({ again }: Visit) => again],
