@@ -3,6 +3,7 @@ import { toast, uiAlert } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { sleep } from '../base/time.ts'
 import { el } from '../kit/index.view.ts'
+import { callsAllowed } from '../net/index.ts'
 import { importNewsTold, type ImportNews } from './importing/mark.ts'
 import { wireMove } from './move/move.view.ts'
 import { backupPassFlow } from './password.view.ts'
@@ -17,7 +18,9 @@ const GREETS_MS = 15_000
 
 /** What the import before this start left to say. */
 export async function tellImport(news: ImportNews): Promise<void> {
-  if (news === 'done') toast(`${t('imp.onlyHere')} ${t('bk.impGreets')}`, sleep(GREETS_MS))
+  // Each device asks anew whether it may ring.
+  const calls = callsAllowed() ? '' : ` ${t('rail.callsOff')}: ${t('set.title')}, ${t('set.tab.priv')}.`
+  if (news === 'done') toast(`${t('imp.onlyHere')} ${t('bk.impGreets')}${calls}`, sleep(GREETS_MS))
   else await uiAlert(t('bk.impInterrupted'))
   importNewsTold()
 }

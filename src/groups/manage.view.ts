@@ -124,7 +124,7 @@ function member(g: GroupRecord, k: PeerKey): TemplateResult {
       ${portrait(k)}
       <span class="words">
         <span><bdi>${isMe ? t('group.you') : nameOfKey(k)}</bdi>${role ? html`<span class="dim"> · ${role}</span>` : nothing}</span>
-        ${isMe ? nothing : html`<span class="mono clip">${code(k)}</span>`}
+        ${isMe ? nothing : html`<span>${t('enc.code')}: <span class="mono">${code(k)}</span></span>`}
       </span>
       ${leads ? html`<span class="tools">${rights(g, k, isAdmin)}</span>` : nothing}
     </div>`

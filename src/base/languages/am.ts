@@ -1072,7 +1072,7 @@ export const am: Words = {
   'presence.onlineLc': 'መስመር ላይ',
   'presence.awayLc': 'ርቋል',
   'presence.dndLc': 'አትረብሹ',
-  'presence.lastSeen': 'መጨረሻ የታየው፦ {rel}',
+  'presence.lastSeen': 'መጨረሻ የታየው ከ{rel} በፊት',
 
   // lock
   'unlock.title': 'የይለፍ ቃልዎን ያስገቡ',

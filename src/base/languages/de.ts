@@ -1071,7 +1071,7 @@ export const de: Words = {
   'presence.onlineLc': 'online',
   'presence.awayLc': 'abwesend',
   'presence.dndLc': 'nicht stören',
-  'presence.lastSeen': 'zuletzt da: {rel}',
+  'presence.lastSeen': 'zuletzt vor {rel} da',
 
   // lock
   'unlock.title': 'Gib dein Passwort ein',

@@ -1071,7 +1071,7 @@ export const el: Words = {
   'presence.onlineLc': 'σε σύνδεση',
   'presence.awayLc': 'απουσία',
   'presence.dndLc': 'μην ενοχλείτε',
-  'presence.lastSeen': 'τελευταία φορά: {rel}',
+  'presence.lastSeen': 'τελευταία φορά πριν από {rel}',
 
   // lock
   'unlock.title': 'Γράψτε τον κωδικό σας',

@@ -1076,7 +1076,7 @@ export const eo: Words = {
   'presence.onlineLc': 'enreta',
   'presence.awayLc': 'for',
   'presence.dndLc': 'ne ĝenu',
-  'presence.lastSeen': 'laste vidita: {rel}',
+  'presence.lastSeen': 'laste vidita antaŭ {rel}',
 
   // lock
   'unlock.title': 'Enigu vian pasvorton',

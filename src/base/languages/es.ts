@@ -1071,7 +1071,7 @@ export const es: Words = {
   'presence.onlineLc': 'en línea',
   'presence.awayLc': 'ausente',
   'presence.dndLc': 'no molestar',
-  'presence.lastSeen': 'últ. vez: {rel}',
+  'presence.lastSeen': 'visto hace {rel}',
 
   // lock
   'unlock.title': 'Escribe tu contraseña',

@@ -1071,7 +1071,7 @@ export const fr: Words = {
   'presence.onlineLc': 'en ligne',
   'presence.awayLc': 'absent',
   'presence.dndLc': 'ne pas déranger',
-  'presence.lastSeen': 'vu : {rel}',
+  'presence.lastSeen': 'vu il y a {rel}',
 
   // lock
   'unlock.title': 'Saisissez votre mot de passe',

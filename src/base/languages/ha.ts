@@ -1076,7 +1076,7 @@ export const ha: Words = {
   'presence.onlineLc': 'kan layi',
   'presence.awayLc': 'ba ya nan',
   'presence.dndLc': 'kada a dame shi',
-  'presence.lastSeen': 'an gan shi: {rel}',
+  'presence.lastSeen': 'an gan shi {rel} da suka wuce',
 
   // lock
   'unlock.title': 'Shigar da kalmar sirri',

@@ -1071,7 +1071,7 @@ export const hr: Words = {
   'presence.onlineLc': 'na mreži',
   'presence.awayLc': 'odsutan',
   'presence.dndLc': 'ne ometaj',
-  'presence.lastSeen': 'zadnji put: {rel}',
+  'presence.lastSeen': 'zadnji put prije {rel}',
 
   // lock
   'unlock.title': 'Unesite lozinku',

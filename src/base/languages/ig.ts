@@ -1076,7 +1076,7 @@ export const ig: Words = {
   'presence.onlineLc': 'nọ n’ịntanetị',
   'presence.awayLc': 'anọghị nso',
   'presence.dndLc': 'enyela ya nsogbu',
-  'presence.lastSeen': 'a hụrụ ya ikpeazụ: {rel}',
+  'presence.lastSeen': 'a hụrụ ya {rel} gara aga',
 
   // lock
   'unlock.title': 'Tinye okwuntughe gị',

@@ -1071,7 +1071,7 @@ export const it: Words = {
   'presence.onlineLc': 'online',
   'presence.awayLc': 'assente',
   'presence.dndLc': 'non disturbare',
-  'presence.lastSeen': 'ultimo accesso: {rel}',
+  'presence.lastSeen': 'ultimo accesso {rel} fa',
 
   // lock
   'unlock.title': 'Inserisci la password',

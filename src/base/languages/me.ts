@@ -1071,7 +1071,7 @@ export const me: Words = {
   'presence.onlineLc': 'na mreži',
   'presence.awayLc': 'odsutan',
   'presence.dndLc': 'ne uznemiravaj',
-  'presence.lastSeen': 'posljednji put: {rel}',
+  'presence.lastSeen': 'posljednji put prije {rel}',
 
   // lock
   'unlock.title': 'Unesite lozinku',

@@ -1077,7 +1077,7 @@ export const mk: Words = {
   'presence.onlineLc': 'на мрежа',
   'presence.awayLc': 'отсутен',
   'presence.dndLc': 'не вознемирувај',
-  'presence.lastSeen': 'последен пат: {rel}',
+  'presence.lastSeen': 'последен пат пред {rel}',
 
   // lock
   'unlock.title': 'Внесете ја лозинката',

@@ -1076,7 +1076,7 @@ export const om: Words = {
   'presence.onlineLc': 'toora irra',
   'presence.awayLc': 'fagoo',
   'presence.dndLc': 'hin jeeqin',
-  'presence.lastSeen': 'dhuma argame: {rel}',
+  'presence.lastSeen': '{rel} dura argame',
 
   // lock
   'unlock.title': 'Jecha darbii kee galchi',

@@ -1076,7 +1076,7 @@ export const pcm: Words = {
   'presence.onlineLc': 'online',
   'presence.awayLc': 'away',
   'presence.dndLc': 'no disturb',
-  'presence.lastSeen': 'last seen: {rel}',
+  'presence.lastSeen': 'last seen {rel} ago',
 
   // lock
   'unlock.title': 'Enter your password',

@@ -1071,7 +1071,7 @@ export const pt: Words = {
   'presence.onlineLc': 'online',
   'presence.awayLc': 'ausente',
   'presence.dndLc': 'não perturbe',
-  'presence.lastSeen': 'visto por último: {rel}',
+  'presence.lastSeen': 'visto há {rel}',
 
   // lock
   'unlock.title': 'Digite sua senha',

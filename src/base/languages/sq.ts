@@ -1076,7 +1076,7 @@ export const sq: Words = {
   'presence.onlineLc': 'në linjë',
   'presence.awayLc': 'larguar',
   'presence.dndLc': 'mos më shqetëso',
-  'presence.lastSeen': 'parë së fundi: {rel}',
+  'presence.lastSeen': 'parë {rel} më parë',
 
   // lock
   'unlock.title': 'Shkruaj fjalëkalimin',

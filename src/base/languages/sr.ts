@@ -1071,7 +1071,7 @@ export const sr: Words = {
   'presence.onlineLc': 'na mreži',
   'presence.awayLc': 'odsutan',
   'presence.dndLc': 'ne uznemiravaj',
-  'presence.lastSeen': 'poslednji put: {rel}',
+  'presence.lastSeen': 'poslednji put pre {rel}',
 
   // lock
   'unlock.title': 'Unesite lozinku',

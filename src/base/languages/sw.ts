@@ -1070,7 +1070,7 @@ export const sw: Words = {
   'presence.onlineLc': 'mtandaoni',
   'presence.awayLc': 'hayupo',
   'presence.dndLc': 'usisumbue',
-  'presence.lastSeen': 'alionekana mwisho: {rel}',
+  'presence.lastSeen': 'alionekana {rel} zilizopita',
 
   // lock
   'unlock.title': 'Ingiza nenosiri lako',

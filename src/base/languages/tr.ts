@@ -1070,7 +1070,7 @@ export const tr: Words = {
   'presence.onlineLc': 'çevrimiçi',
   'presence.awayLc': 'uzakta',
   'presence.dndLc': 'rahatsız etmeyin',
-  'presence.lastSeen': 'son görülme: {rel}',
+  'presence.lastSeen': '{rel} önce görüldü',
 
   // lock
   'unlock.title': 'Parolanızı girin',

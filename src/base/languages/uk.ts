@@ -1074,7 +1074,7 @@ export const uk: Words = {
   'presence.onlineLc': 'у мережі',
   'presence.awayLc': 'немає на місці',
   'presence.dndLc': 'не турбувати',
-  'presence.lastSeen': 'востаннє: {rel}',
+  'presence.lastSeen': 'востаннє {rel} тому',
 
   // lock
   'unlock.title': 'Введіть пароль',

@@ -1076,7 +1076,7 @@ export const yo: Words = {
   'presence.onlineLc': 'wà lórí ayélujára',
   'presence.awayLc': 'kò sí nítòsí',
   'presence.dndLc': 'má yọ ọ́ lẹ́nu',
-  'presence.lastSeen': 'a rí i kẹ́yìn: {rel}',
+  'presence.lastSeen': 'a rí i ní {rel} sẹ́yìn',
 
   // lock
   'unlock.title': 'Tẹ ọ̀rọ̀ aṣínà rẹ',

@@ -119,5 +119,5 @@ export const list: TextTable = {
   'presence.onlineLc': { ru: 'в сети', en: 'online' },
   'presence.awayLc': { ru: 'отошёл', en: 'away' },
   'presence.dndLc': { ru: 'не беспокоить', en: 'do not disturb' },
-  'presence.lastSeen': { ru: 'был(а): {rel}', en: 'last seen: {rel}' },
+  'presence.lastSeen': { ru: 'был(а) {rel} назад', en: 'last seen {rel} ago' },
 }

@@ -35,6 +35,7 @@ export const video: TextTable = {
   'vnote.send': { ru: 'Отправить кружочек', en: 'Send the round video' },
   'vnote.play': { ru: 'Смотреть', en: 'Play' },
   'vnote.viewOnce': { ru: 'Исчезнет после просмотра', en: 'Disappears once it was seen' },
+  'vnote.goes': { ru: 'Исчезнет через {s} с после просмотра', en: 'Disappears {s} s after it was seen' },
   'vnote.unavail': { ru: 'Кружочек недоступен', en: 'This round video is unavailable' },
   'vnote.cantPlay': { ru: 'Это устройство не умеет показать этот кружочек', en: 'This device can’t play this round video' },
   'vnote.noCodec': {

@@ -30,3 +30,11 @@ test.each([[ANNA, BERT], [BERT, ANNA]])('only somebody who holds the secret conf
     expect([wireIn(other, theirs), peer.pskOk, peer.verified]).toEqual([{ payload: enc('hi'), psk: true }, true, true])
   }
 })
+
+test('an old text that opens with the secret does not say that its author still has it', () => {
+  between(ANNA, BERT)
+  const old = wireOut(BERT, enc('hi'))
+  between(BERT, ANNA)
+  peer.peerPskT = ''
+  expect([wireIn(ANNA, old), peer.pskOk]).toEqual([{ payload: enc('hi'), psk: true }, undefined])
+})

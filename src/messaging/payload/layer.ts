@@ -2,7 +2,7 @@
  * The optional pre-shared-key layer of a chat, and the four ways in which a body goes out. They differ only in when they
  * wrap: never, whenever a key is held, once it is ready for texts, or once both sides are known to hold one.
  */
-import { gConcat, unhex } from '../../base/bytes.ts'
+import { gConcat, hex, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
@@ -11,6 +11,7 @@ import { addNote } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { pad, PSK_PLAIN, PSK_WRAP, unpad } from './format.ts'
+import { pskTag } from './psk-tag.ts'
 
 function pskFor(key: PeerKey): Uint8Array | null {
   const psk = state.contacts[key]?.psk
@@ -64,7 +65,8 @@ export function wireIn(key: PeerKey, data: Uint8Array): WiredIn {
   if (!c) return { locked: true }
   const current = c.psk ? opened(c.psk, body) : undefined
   if (current) {
-    if (!c.pskOk && sealedBy(key, state.myKey, body)) confirmLayer(key)
+    // An old text that only opens today says nothing of what they hold by now: the tag that came last does.
+    if (!c.pskOk && sealedBy(key, state.myKey, body) && [undefined, hex(pskTag(c))].includes(c.peerPskT)) confirmLayer(key)
     return { payload: current, psk: true }
   }
   const retired = c.lastPsk ? opened(c.lastPsk, body) : undefined

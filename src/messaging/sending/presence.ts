@@ -4,7 +4,7 @@
  */
 import { gConcat } from '../../base/bytes.ts'
 import { t } from '../../base/text.ts'
-import { HOUR_MS, now, since, span } from '../../base/time.ts'
+import { HOUR_MS, MINUTE_MS, now, since, span } from '../../base/time.ts'
 import { anyReady, shuffled } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
@@ -183,7 +183,7 @@ export interface PresenceInfo {
 
 export function presenceInfo(c: Contact, key?: PeerKey): PresenceInfo {
   if (c.saved || key === SAVED_KEY) return { cls: '', label: t('presence.onlyYou') }
-  const seen = (): string => t('presence.lastSeen', { rel: relTime(c.lastSeen) })
+  const seen = (): string => (since(c.lastSeen) < MINUTE_MS ? t('time.now') : t('presence.lastSeen', { rel: relTime(c.lastSeen) }))
   // Whoever hears from nobody cannot say who is there.
   if (c.presence && !run.cutOff && since(c.lastSeen) < FRESH_MS) {
     const labels = { online: 'presence.onlineLc', away: 'presence.awayLc', dnd: 'presence.dndLc' }

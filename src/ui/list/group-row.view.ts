@@ -58,7 +58,7 @@ export function inviteCard(g: GroupRecord, { key, title, face: { color } }: Conv
         <span class="clip">${t('grp.invFrom')}<bdi>${nameOfKey(inviter)}</bdi> · ${t('grp.members', { n: g.roster.length })}</span>
       </span>
       <span class="tools">
-        <button class="btn quiet danger" type="button" @click=${ignore}>${t('banner.ignore')}</button>
+        <button class="btn quiet danger" type="button" @click=${ignore}>${t('banner.ignore')} <bdi>${nameOfKey(bringer)}</bdi></button>
         <button class="btn quiet" type="button" @click=${decline}>${t('grp.decline')}</button>
         <button class="btn primary" type="button" @click=${accept}>${t('grp.accept')}</button>
       </span>

@@ -150,6 +150,8 @@ function review(mine: Recording, chunks: Blob[]): void {
   Object.assign(preview, { srcObject: null, src: mine.made.url, muted: false, loop: true })
   playBack()
   setCircleState('review')
+  // Who films for somebody would keep it otherwise. One's own notes stay.
+  el('circleGoes')!.textContent = conversation(mine.key)?.isOwn ? '' : t('vnote.goes', { s: secondsSeen(mine.seconds) })
   // It may lie there for hours.
   lockBusy('circle', false)
 }
@@ -204,6 +206,8 @@ export function circleRelease(): void {
   if (!isOnPhone()) audioSession('playback')
 }
 
+const secondsSeen = (seconds: number): number => (seconds > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS)
+
 async function sendCircleRec(): Promise<void> {
   const mine = circleRec
   if (!mine?.made) return
@@ -222,7 +226,7 @@ async function sendCircleRec(): Promise<void> {
     circleRelease()
     const sent = await conversation(mine.key)?.sendFile?.({
       bytes: clean.ok ? clean.out : blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
-      as: { kind: 'note', dur, vttl: dur > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS },
+      as: { kind: 'note', dur, vttl: secondsSeen(dur) },
     })
     if (sent) voiceSent.emit(mine.key)
   } finally {
