@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { adviceOnMarks, checkFate } from './check-fate.ts'
 import { checkImports } from './check-imports.ts'
 import { checkStyles } from './check-styles.ts'
 import { checkTexts } from './check-texts.ts'
@@ -12,7 +13,7 @@ export interface Check {
 export async function runChecks(): Promise<Check[]> {
   const run = (...command: string[]) => new Promise<boolean>((resolve) => {
     execFile(process.execPath, command, (error, said) => {
-      if (error) console.error(said.trim())
+      if (error) console.error([said.trim(), adviceOnMarks(said)].filter(Boolean).join('\n'))
       resolve(!error)
     })
   })
@@ -29,9 +30,10 @@ export async function runChecks(): Promise<Check[]> {
   const imports = told(checkImports())
   const texts = told(await checkTexts())
   const styles = told(checkStyles())
+  const fate = told(checkFate())
   const checks = [
     { name: 'types', sound: await types }, { name: 'awaited promises', sound: await promises }, { name: 'imports', sound: imports },
-    { name: 'texts', sound: texts }, { name: 'styles', sound: styles },
+    { name: 'texts', sound: texts }, { name: 'styles', sound: styles }, { name: 'what became of messages', sound: fate },
   ]
   for (const { name, sound } of checks) console.log(`${sound ? '✓' : '×'} ${name}`)
   return checks

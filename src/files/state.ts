@@ -1,6 +1,7 @@
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Message } from '../state/types.ts'
+import { fateOf } from '../store/index.ts'
 import { amSecondary } from '../vault/index.ts'
 import { f2, recordOf } from './records.ts'
 import { isKept, isMissing, runOf } from './receiving/download.ts'
@@ -13,8 +14,9 @@ import type { FileState, Waits } from './types.ts'
 
 /** Cheap: asked for each file bubble at each repaint. */
 export function fileState(m: Message): FileState {
-  if (m.failed) return { kind: 'failed' }
-  if (m.prog !== undefined) return { kind: 'sending', percent: m.prog, ...waiting(uploadWaits(m)) }
+  const fate = fateOf(m)
+  if (fate === 'stopped') return { kind: 'failed' }
+  if (fate === 'uploads') return { kind: 'sending', percent: m.prog!, ...waiting(uploadWaits(m)) }
   if (m.file?.id) return { kind: 'here' }
   if (!isKept(m)) return { kind: 'gone' }
   const { trouble, wanted = false, have = 0, of = 1 } = f2.downloads[m.id] ?? {}

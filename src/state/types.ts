@@ -64,10 +64,11 @@ export interface Message {
   psk?: boolean
   /** Shared id, the same for every resend: receivers drop duplicates by it. */
   mid?: string
-  pending?: boolean
+  /** This and the other marks that can only be read: what became of an own message. They are written in src/store/fate.ts. */
+  readonly pending?: boolean
   /** It came right after an absence: `ts` may be days behind its writing. */
   waited?: boolean
-  failed?: boolean
+  readonly failed?: boolean
   /** Sending it again cannot help. */
   noRetry?: boolean
   /** Counter of the frame that carried an own message: 0 rode the first contact, n + 1 for ratchet counter n. */
@@ -75,7 +76,7 @@ export interface Message {
   /** Under these it left before, also on sessions since replaced: the peer may have it from any of them. */
   was?: number[]
   /** 1 reached a relay, 2 delivered. */
-  st?: 1 | 2
+  readonly st?: 1 | 2
   /** When it reached a relay. */
   sat?: number
   /** All relays took it to which it was given. */
@@ -113,13 +114,13 @@ export interface Message {
   panicMsg?: string
   file?: FileRef
   loc?: Record<string, unknown>
-  prog?: number
+  readonly prog?: number
   /** Marks of a download, from before these had records of their own. */
   f2w?: unknown
   f2p?: unknown
   f2bad?: unknown
   f2na?: unknown
-  gFail?: string[]
+  readonly gFail?: string[]
   from?: string
   name?: string
   lamport?: number

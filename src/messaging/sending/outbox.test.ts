@@ -4,6 +4,7 @@ import { coreInit, MAX_SKIPPED } from '../../core/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
+import { markSent, markStopped } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { requeueUnacked } from '../session/requeue.ts'
@@ -58,7 +59,7 @@ test('a failed text goes again by itself, also while an equal one waits for a re
 
 test.each<[string, (m: Message) => void]>([
   ['was deleted', () => void (anna.messages = [])],
-  ['arrived', (m) => void (delete m.failed, m.st = 1)],
+  ['arrived', (m) => markSent(m, 1)],
 ])('a text does not go again when it %s before its turn came', async (_case, meanwhile) => {
   const m = wrote('1', 'ok', { failed: true })
   run.flushing = true
@@ -137,7 +138,7 @@ test.each([false, true])('a chat is asked away once, also where that begins a se
 test('a text that is sent again lives as long here as at its reader, whatever timer it had before', async () => {
   const m = wrote('1', 'ok', { failed: true, ttlMs: 30_000, expiry: Date.now() + 5000 })
   const again = async (): Promise<void> => {
-    m.failed = true
+    markStopped(m)
     state.outbox = []
     const retry = retryText(ANNA, m)
     await vi.advanceTimersByTimeAsync(SECOND)

@@ -4,6 +4,7 @@ import { sleep } from '../../base/time.ts'
 import { clearRun } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem } from '../../state/types.ts'
+import { markSent } from '../../store/index.ts'
 import { abandonAllSessions } from '../healing/reinit.ts'
 import { mail } from '../mail/state.ts'
 import { CLEARCHAT, MSGDEL, WIPE } from '../payload/markers.ts'
@@ -92,8 +93,7 @@ describe('the order of a chat', () => {
   test('holds when a replaced session sends its texts again', () => {
     const [one, two, three] = wrote('1', '2', '3')
     for (const m of [one, two]) {
-      delete m!.pending
-      Object.assign(m!, { st: 1, sctr: 1 })
+      markSent(m!, 1)
     }
     anna.sync = true
     anna.ctlU = [{ p: '0f', n: 2, s: '', t: Date.now() }]
@@ -120,8 +120,7 @@ test('somebody whose build shows a text twice gets again only what never left', 
 test('all that somebody has not confirmed goes again, also more than one session can hold', () => {
   anna.sync = true
   for (const m of wrote(...Array.from({ length: 2500 }, (_, i) => `${i}`))) {
-    delete m.pending
-    Object.assign(m, { st: 1, sctr: 1 })
+    markSent(m, 1)
   }
   expect(requeueUnacked(ANNA).size).toBe(2500)
   expect(waiting()).toEqual(anna.messages.map(({ text }) => text))
@@ -152,8 +151,8 @@ test('it goes on a new session for two months, as long as its reader knows that 
 
 test.each([[{ all: 1 }, []], [{}, ['old']]] as const)('what somebody invisible answered does not go again, unless a relay lacked it', (more, again) => {
   const [old] = wrote('old')
-  delete old!.pending
-  Object.assign(old!, { st: 1, sctr: 1, sat: Date.now() - 3 * DAY, ...more })
+  markSent(old!, 1)
+  Object.assign(old!, { sat: Date.now() - 3 * DAY, ...more })
   const lastIn = Date.now() - DAY
   Object.assign(anna, { sync: true, hidAt: lastIn, lastIn })
   requeueUnacked(ANNA)

@@ -86,10 +86,12 @@ export function takeBack(key: PeerKey, m: Message): boolean {
   return places.length > 0
 }
 
-/** Deleting it for both can be offered: a text that waits or has failed is taken back unasked. */
+/** A text that waits or has failed is taken back unasked, where it goes. */
+export const goesUnasked = (m: Message): boolean => m.who === 'me' && !m.file && !!(m.pending || m.failed)
+
+/** Deleting it for both can be offered. */
 export function canTakeBack(key: PeerKey, m: Message): boolean {
-  const unasked = !m.file && (m.pending || m.failed)
-  return !unasked && established(key) && !!msgDelKey(m) && placesOf(key, m).length > 0
+  return !goesUnasked(m) && established(key) && !!msgDelKey(m) && placesOf(key, m).length > 0
 }
 
 /** A first contact landed, or may have, after its text was deleted here. */

@@ -22,7 +22,7 @@ export async function deleteSingleMessage(key: PeerKey, id: string): Promise<Mes
   if (!m) return null
   strikeText(m)
   // A deleted text must not go out later; one that a relay may have already is taken back as soon as it landed.
-  if (m.who === 'me' && !m.file && (m.pending || m.failed)) void dropQueuedText(key, m)
+  void dropQueuedText(key, m)
   letGo(m)
   unquote(m, c.messages, c._older)
   save('delete')

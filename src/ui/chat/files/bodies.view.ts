@@ -11,7 +11,7 @@ import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import { say } from '../../../state/notes.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
-import { blobUrlFor, fileKeysState, idbDelFile } from '../../../store/index.ts'
+import { blobUrlFor, fateOf, fileKeysState, idbDelFile } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
 import { vidSrcMsg } from '../../../video/index.ts'
 import { renderVideoNoteCard, videoTile, vidSaveSrc } from '../../../video/index.view.ts'
@@ -40,7 +40,7 @@ const common: Omit<Body, 'draw'> = {
 function deeds(m: Message, chat: Conversation): Deeds {
   const lies = !!m.file?.id
   return {
-    ...(lies && !m.failed && {
+    ...(lies && fateOf(m) !== 'stopped' && {
       save: () => saveFile(m),
       async forward(to) {
         const stored = await fromStored(m)

@@ -16,12 +16,15 @@ import { iconNode, make, showListMenu } from '../../../kit/index.view.ts'
 import { channelKey, idIn } from '../../../state/keys.ts'
 import { state } from '../../../state/state.ts'
 import type { ChannelPost, ChannelRecord, ConversationKey, Message, PeerKey } from '../../../state/types.ts'
+import { markWaiting } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
 import { channelRow } from '../../list/channel-row.view.ts'
 
-const messageOf = (post: ChannelPost, owned: boolean): Message => ({
-  who: owned ? 'me' : 'them', id: `c${post.shell ?? post.i}`, ts: post.ts, text: post.text, post, ...(post.pend && { pending: true }),
-})
+function messageOf(post: ChannelPost, owned: boolean): Message {
+  const m: Message = { who: owned ? 'me' : 'them', id: `c${post.shell ?? post.i}`, ts: post.ts, text: post.text, post }
+  if (post.pend) markWaiting(m)
+  return m
+}
 
 function press(words: string, act: () => void): HTMLElement {
   const button = make('button', 'btn', t(words))

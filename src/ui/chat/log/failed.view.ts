@@ -4,8 +4,9 @@ import { t } from '../../../base/text.ts'
 import type { Conversation } from '../../../chats/index.ts'
 import { iconButton, make } from '../../../kit/index.view.ts'
 import type { Message } from '../../../state/types.ts'
+import { missedBy } from '../../../store/index.ts'
 import { current } from './current.ts'
-import { hasFailed, missedBy, retryAvail, retryBusy, retryFailed } from './retry.ts'
+import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
 
 /** Nothing for a message that got out, or still may. */
 export function failure(m: Message): string {

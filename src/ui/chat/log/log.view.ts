@@ -28,7 +28,7 @@ interface Shown {
   painted: ReadonlyMap<string, Painted>
   first: string | undefined
   /** Own messages that did not get out. */
-  failed: ReadonlySet<string>
+  lost: ReadonlySet<string>
 }
 let shown: Shown | undefined
 
@@ -110,7 +110,7 @@ export function paintLog(chat: Conversation): void {
     return kept.node
   })
   const messages = rows.flatMap((row) => (row.kind === 'message' ? [row.m] : []))
-  shown = { key, painted, first: messages[0]?.id, failed: new Set(messages.filter(hasFailed).map((m) => m.id)) }
+  shown = { key, painted, first: messages[0]?.id, lost: new Set(messages.filter(hasFailed).map((m) => m.id)) }
 
   const read = before && !follows() ? firstInSight(log, before.painted) : undefined
   const held = before && rowWithFocus(log, before.painted)
@@ -303,7 +303,7 @@ function announce(chat: Conversation, before: Shown, messages: readonly Message[
   for (const [i, m] of messages.entries()) {
     const isNew = i > at && !before.painted.has(m.id)
     if (isNew && m.who === 'them') say(said, m, `${chat.speaker(m)}: ${previewText(m)}`)
-    else if (i >= at && hasFailed(m) && !before.failed.has(m.id)) say(said, m, `${failure(m)}: ${previewText(m)}`)
+    else if (i >= at && hasFailed(m) && !before.lost.has(m.id)) say(said, m, `${failure(m)}: ${previewText(m)}`)
   }
 }
 

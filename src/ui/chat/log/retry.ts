@@ -6,6 +6,7 @@ import { sleep } from '../../../base/time.ts'
 import { bodyOf, conversations, type Conversation } from '../../../chats/index.ts'
 import { fcBackoffClear } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
+import { fateOf } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
 import { historyOf, loadedMessages } from './rows.ts'
 
@@ -14,9 +15,7 @@ export const retryBusy = new Set<string>()
 /** One visible turn of the button, also when the outcome is known at once. */
 const SPIN_MS = 600
 
-/** Members of a group whom an own message did not reach, although others have it. */
-export const missedBy = (m: Message): number => (m.pending || m.failed ? 0 : m.gFail?.length ?? 0)
-export const hasFailed = (m: Message): boolean => m.who === 'me' && (!!m.failed || missedBy(m) > 0)
+export const hasFailed = (m: Message): boolean => m.who === 'me' && ['stopped', 'missed'].includes(fateOf(m))
 
 /** Something is there that could be sent again. */
 export const retryAvail = (m: Message, chat: Conversation): boolean => !!bodyOf(m).deeds?.(m, chat).retry

@@ -2,6 +2,7 @@
 import { now } from '../../../base/time.ts'
 import { supportsRead } from '../../../messaging/index.ts'
 import type { Contact, Message } from '../../../state/types.ts'
+import { fateOf } from '../../../store/index.ts'
 
 export interface ReadState {
   /** 1: on a relay, 2: at the peer. Only peers that acknowledge let the client know. */
@@ -11,12 +12,11 @@ export interface ReadState {
 }
 
 export function readState(m: Message, c: Contact | undefined): ReadState {
-  const none: ReadState = { ticks: 0, eye: '' }
-  if (m.who !== 'me' || !c) return none
-  const known = m.read ? 'seen' : m.sctr !== undefined ? 'faint' : ''
-  const eye = supportsRead(c) ? known : ''
-  if (m.read || !c.sync || m.pending || m.failed || !m.st) return { ticks: 0, eye }
-  return m.st === 2 ? { ticks: 2, eye: '' } : { ticks: 1, eye }
+  const fate = fateOf(m)
+  if (m.who !== 'me' || !c || fate === 'waits') return { ticks: 0, eye: '' }
+  if (c.sync && fate === 'came') return { ticks: 2, eye: '' }
+  const known = fate === 'read' ? 'seen' : m.sctr !== undefined ? 'faint' : ''
+  return { ticks: c.sync && fate === 'sent' ? 1 : 0, eye: supportsRead(c) ? known : '' }
 }
 
 /** How much of a ring of length 100 is spent; the style animates from one second to the next. */
