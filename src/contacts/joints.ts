@@ -1,5 +1,5 @@
 /** What the last second did to a chat or a person, read again from the note. Once, before the record is loaded. */
-import { keepUnsent } from '../messaging/index.ts'
+import { keepUnsent, queueClearing } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { plugNote } from '../vault/index.ts'
@@ -7,10 +7,11 @@ import { withdraw } from './invites.ts'
 import { emptied, keepWay, part } from './remove.ts'
 
 export function joinContacts(): void {
-  plugNote('cleared', (key: PeerKey) => {
+  plugNote('cleared', (key: PeerKey, where: 'both' | 1) => {
     const c = state.contacts[key]
     if (!c) return
-    keepUnsent(key)
+    if (where === 'both') queueClearing(key)
+    else keepUnsent(key)
     emptied(c)
     toForget(key)
   })

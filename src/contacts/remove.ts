@@ -54,8 +54,7 @@ export async function clearChat(key: PeerKey, forBoth: boolean): Promise<{ isGon
   const isAsked = !forBoth || sendClearChat(key)
   if (!forBoth) keepUnsent(key)
   const cleared = clearChatHistory(key)
-  // Not where the other side is asked as well: a page that dies now would leave nobody to ask again.
-  if (!forBoth) jot('cleared', key, 1)
+  jot('cleared', key, forBoth && isAsked ? 'both' : 1)
   return { isGone: await cleared, isAsked }
 }
 

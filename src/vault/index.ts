@@ -13,7 +13,7 @@ export {
   tracing, vaultSettle, verifyPersisted, wedgeRetry, writeTickets,
 } from './saving/saving.ts'
 export { forgetBaseline, saveDrop } from './saving/pending.ts'
-export { forgetNoteKey, jot, plugNote, strike } from './saving/note.ts'
+export { forgetNoteKey, jot, landed, mayShow, plugNote, strike } from './saving/note.ts'
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote

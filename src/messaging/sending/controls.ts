@@ -20,12 +20,17 @@ const request = (marker: number): Hex => hex(Uint8Array.of(marker, ...crypto.get
  */
 export function sendClearChat(key: PeerKey): boolean {
   if (!may('represent') || !established(key)) return false
+  queueClearing(key)
+  return true
+}
+
+/** The same for a start whose record lacks it: then it has never left. */
+export function queueClearing(key: PeerKey): void {
   for (const item of state.outbox) if (item.key === key && !item.ctrl) item.del = 1
-  if (neverHeard(key)) return true
+  if (neverHeard(key)) return
   forgetPosts(key)
   queueInOrder(controlItem(key, request(CLEARCHAT)))
   flushOutboxSoon()
-  return true
 }
 
 const isPost = (p?: Hex): boolean => !!p && parseInt(p.slice(0, 2), 16) === CHANNEL

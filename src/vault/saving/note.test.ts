@@ -1,11 +1,11 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { coreInit } from '../../core/index.ts'
 import { clearRun, run } from '../../state/run.ts'
 import { clearState, state } from '../../state/state.ts'
 import { role } from '../role.ts'
 import { keys } from '../secrets.ts'
-import { jot, noteLanded, plugNote, takeNote } from './note.ts'
+import { jot, landed, mayShow, noteLanded, plugNote, takeNote } from './note.ts'
 
 const [old, next] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)]
 const found: string[] = []
@@ -51,4 +51,16 @@ test('what is said while the record under a new password lands opens with the ol
   jot('text', 'meanwhile', {})
   noteLanded(0, next.slice())
   expect([start(old), start(next)]).toEqual([[], ['meanwhile']])
+})
+
+test('a text stands on no screen before the disk has it', async () => {
+  start(old)
+  let land!: (value: boolean) => void
+  vi.spyOn(device, 'kept').mockReturnValueOnce(new Promise((resolve) => (land = resolve)))
+  jot('text', 'said', {})
+  expect([mayShow('said'), mayShow('another')]).toEqual([false, true])
+  land(true)
+  await landed('said')
+  await Promise.resolve()
+  expect(mayShow('said')).toBe(true)
 })

@@ -7,6 +7,8 @@ import { b64dec, b64enc } from '../../base/base64.ts'
 import { bytesEq, dec, enc, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { messageOf } from '../../base/errors.ts'
+import { markDirty } from '../../base/screens.ts'
+import { withTimeout } from '../../base/time.ts'
 import { open_local, seal_local } from '../../core/index.ts'
 import { state } from '../../state/state.ts'
 import { keys } from '../secrets.ts'
@@ -40,6 +42,35 @@ export function forgetNoteKey(): void {
 
 const without = (kind: string, name: string): Line[] => lines.filter((line) => line.kind !== kind || line.name !== name)
 
+/** A disk that takes longer says so elsewhere, and people want to see what they wrote. */
+const LANDING_MS = 3000
+interface Landing {
+  done: Promise<void>
+  /** A screen left it out meanwhile. */
+  wanted: boolean
+}
+const landing = new Map<string, Landing>()
+
+/**
+ * What stands on the screen counts as kept. So a text appears once the disk has its line, some hundredths of a second after the
+ * press, and whatever holds up the page waits for that, too.
+ */
+export const landed = (name: string): Promise<void> => landing.get(name)?.done ?? Promise.resolve()
+export function mayShow(name: string): boolean {
+  const one = landing.get(name)
+  if (one) one.wanted = true
+  return !one
+}
+
+function follow(name: string): void {
+  const one: Landing = { done: withTimeout(device.kept(), LANDING_MS).then(() => {}, () => {}), wanted: false }
+  landing.set(name, one)
+  void one.done.then(() => {
+    if (landing.get(name) === one) landing.delete(name)
+    if (one.wanted) markDirty('chat', 'contacts')
+  })
+}
+
 /**
  * Called right after `value` was put into the state, which still has to be saved as ever. It takes the place of an earlier line of
  * this kind and name. Cheap, however large the account is.
@@ -48,6 +79,7 @@ export function jot(kind: string, name: string, value: unknown): void {
   if (!may('change') || !keys.vaultKey) return
   lines = [...without(kind, name), { n: ++state.noted, kind, name, value }]
   write()
+  follow(name)
 }
 
 /** What was taken back must not return. */

@@ -10,7 +10,7 @@ import {
 import { SAVED_KEY, state } from '../../../state/state.ts'
 import type { Contact, Message, PeerKey, Quote } from '../../../state/types.ts'
 import { addNote, capMessages, nameOf } from '../../../store/index.ts'
-import { save } from '../../../vault/index.ts'
+import { landed, save } from '../../../vault/index.ts'
 import { view } from '../view.ts'
 
 /** `compareCode`: the person would rather compare the safety code first. */
@@ -57,7 +57,8 @@ export function sendText(key: PeerKey, c: Contact, text: string, beside?: Typed[
   const { ttlWire, useView } = ttlWireFor(key, viewTtl)
   const quote = beside ? null : takeQuote(key)
   const bubble = showPendingMe(key, text, ttlWire, useView, quote)
-  void sendTo(key, text, viewTtl, bubble, quote)
+  // Sealing takes its time, and a text that is not on the disk yet stands on no screen.
+  void landed(bubble ?? '').then(() => sendTo(key, text, viewTtl, bubble, quote))
 }
 
 const wantsCheck = (c: Contact): boolean => !c.bot && !c.verified && !c.fcAck

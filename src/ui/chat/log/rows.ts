@@ -2,6 +2,7 @@
 import type { Conversation } from '../../../chats/index.ts'
 import type { Contact, Message } from '../../../state/types.ts'
 import { dayKey, LIVE_N } from '../../../store/index.ts'
+import { mayShow } from '../../../vault/index.ts'
 
 export type Row =
   /** The way to older messages; `n` of them are loaded already, 0 when only the archive has more. */
@@ -53,6 +54,7 @@ export function rowsOf(c: History, limit: number): Row[] {
   let before = false
   let waited = false
   for (const m of all.slice(start)) {
+    if (!mayShow(m.id)) continue
     // A message without a time stands where it is, and starts no day.
     const its = m.ts ? dayKey(m.ts) : day
     const loaded = !!m.post?.late
