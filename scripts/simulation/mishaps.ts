@@ -42,7 +42,7 @@ export class Mishaps<Judge extends Witness> {
   line(person: Person): void {
     const at = this.chance.whole(person.lines.length)
     const line = person.lines[at]!
-    const state = this.chance.pick(['up', 'up', 'down', 'silent'] as const)
+    const state = this.chance.pick(['up', 'up', 'up', 'down', 'silent', 'narrow'] as const)
     const cut = state === 'up' && line.state === 'up'
     if (cut) line.cut()
     else line.set(state)

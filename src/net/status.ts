@@ -62,10 +62,17 @@ function noteOutage(): void {
   outage.ownUpSince = ownRelays().some(relayUp) ? Math.min(outage.ownUpSince || now, now) : 0
 }
 
+/** Whether a relay answers requests for mail: a line that only says hello brings nobody a text. */
+export function noteMail(relay: RelayEntry, isAnswered: boolean): void {
+  if (!relay.mute === isAnswered) return
+  relay.mute = !isAnswered
+  updateStatus()
+}
+
 /** Relays that the cap holds closed are idle, not down: they don't count. */
 export function poolCounts(): { up: number; total: number } {
   const counted = relays.filter((relay) => !capParked(relay) || callHolds(relay, relay.anonCh)).length
-  return { up: relays.filter(relayUp).length, total: counted || relays.length }
+  return { up: relays.filter((relay) => relayUp(relay) && !relay.mute).length, total: counted || relays.length }
 }
 
 function paintStatus(): void {

@@ -144,6 +144,8 @@ export interface RelayEntry extends RelaySpec {
   /** A call's own channel, made on demand. */
   callCh?: RelayChannel
   penAt?: number
+  /** Its last request for mail got no answer. Some lines let small things through and hang on all that people write. */
+  mute?: boolean
 
   // Identity upkeep. What is in flight is named by the socket generation it began on.
   pubPending?: boolean

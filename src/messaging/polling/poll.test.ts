@@ -28,6 +28,7 @@ beforeEach(() => {
   for (const name of ['1', '2', '3']) {
     const anonCh = {
       gen: 1,
+      pending: new Map(),
       ready: () => true,
       async rpc() {
         asked.add(name)
@@ -53,6 +54,15 @@ test.each([['contacts', pollSessions], ['strangers', pollStrangers]])(
     expect(asked.size).toBe(0)
   },
 )
+
+test('a relay that owes an answer holds up nothing that waits at the others', async () => {
+  relays[0]!.anonCh.pending.set(1, { at: 0 } as never)
+  for (let tick = 0; tick < 20; tick++) {
+    asked.clear()
+    await pollSessions()
+    expect([...asked][0]).not.toBe('1')
+  }
+})
 
 test.each([['with', true], ['without', false]])('relays %s classes of answers are asked for larger ones after an absence, whether mail waits or not', async (_with, cap_class) => {
   for (const relay of relays) Object.assign(relay, { relVer: { cap_class } })

@@ -4,7 +4,7 @@
  * what they serve, and a reply lost on the way must not cost every copy of a frame.
  */
 import { messageOf } from '../../base/errors.ts'
-import { now } from '../../base/time.ts'
+import { now, since } from '../../base/time.ts'
 import { MultiFetch, delivery_v2 } from '../../core/index.ts'
 import {
   anyReady, classRelay, LANE_PAD, POLL_SLOTS, relays, relaysInUse, shuffled, STRANGER_EVERY, verSettled, type RelayEntry,
@@ -64,6 +64,10 @@ export async function pollSessions(): Promise<void> {
   }
 }
 
+/** It owes an answer, or did when its line was given up: asked first again, it would hold up whatever waits at the others. */
+const isSilent = ({ anonCh, mute }: RelayEntry): boolean =>
+  !!mute || [...anonCh.pending.values()].some(({ at }) => since(at) > WIN_DEADLINE)
+
 async function askAll(live: readonly RelayEntry[]): Promise<void> {
   const began = now()
   const { plans, bins } = plan()
@@ -76,7 +80,7 @@ async function askAll(live: readonly RelayEntry[]): Promise<void> {
     shares.push(share)
     return Promise.race([share, new Promise<boolean>((resolve) => setTimeout(() => resolve(false), WIN_DEADLINE))])
   }
-  const [first, ...others] = shuffled(live)
+  const [first, ...others] = shuffled(live).sort((a, b) => Number(isSilent(a)) - Number(isSilent(b)))
   // Its mail may have shown that nothing can be saved here any more; the others then keep their copies.
   const answered = await ask(first!)
   if (answered && mayFetch()) await Promise.all(others.map(ask))

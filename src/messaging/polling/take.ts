@@ -1,7 +1,8 @@
 /** Sends one poll request to one relay and takes what comes: bound to a slot that was asked, spooled, then opened. */
 import { unhex } from '../../base/bytes.ts'
+import { messageOf } from '../../base/errors.ts'
 import { mail2_fetch, resp_envelopes, resp_error, delivery_v2 } from '../../core/index.ts'
-import { FETCH_LIST_CAP, POLL_RPS, type RelayEntry } from '../../net/index.ts'
+import { FETCH_LIST_CAP, noteMail, POLL_RPS, type RelayEntry } from '../../net/index.ts'
 import { PAD_HOLD } from '../../wire/index.ts'
 import { m2Reack } from '../mail/cells.ts'
 import { memory } from '../memory.ts'
@@ -45,9 +46,11 @@ export async function pollTake(relay: RelayEntry, q: PollRequest, pad: number): 
   try {
     const key = unhex(relay.key)
     reply = await relay.anonCh.rpc(v2 ? q.m.request2(key, pad) : q.m.request(key, pad))
-  } catch {
+  } catch (error) {
+    if (messageOf(error) === 'rpc timeout') noteMail(relay, false)
     return undefined
   }
+  noteMail(relay, true)
   if (resp_error(reply) !== undefined) return { fresh: 0, spooled: false }
   noteAnswer()
   try {
