@@ -8,12 +8,12 @@ import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
-const OWNER = 'src/store/fate.ts'
 const MARKS = new Set(['pending', 'failed', 'st', 'gFail', 'prog'])
 
 /** What to do about marks that the compiler found written, from what it said. */
 export const adviceOnMarks = (said: string): string | undefined => (/error TS(2540|2704)\b/.test(said)
-  ? `Where that is a message: what became of it is written by ${OWNER} alone. Say it by one of its words, such as markWaiting(m) or markStopped(m).`
+  ? 'Where that is a message: what became of it is written by src/store/fate.ts alone, and what silence proves by silence.ts beside it. Say what '
+    + 'you heard by one of their words, such as markWaiting(m) or markStopped(m).'
   : undefined)
 
 /** Where a screen reads a mark. */

@@ -33,7 +33,8 @@ const linkIsHere = ({ who, id, file, st }: Message): boolean =>
 // ── What changes it ──────────────────────────────────────────────────────────────────────────────────────────────
 
 /** For everybody else its marks can only be read. */
-type Own = { -readonly [Field in keyof Message]: Message[Field] }
+export type Writable<T> = { -readonly [Field in keyof T]: T[Field] }
+type Own = Writable<Message>
 
 /** Its file is on the way to the relays, so much of it in percent. */
 export function markUploading(m: Own, percent: number): void {

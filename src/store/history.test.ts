@@ -96,7 +96,7 @@ describe('a long chat', () => {
 
   it('lets go of what somebody invisible answered, who will never confirm it', async () => {
     chat(403, (i) => (i < 2 ? { who: 'me', ts: now() - 9 * DAY, st: 1, all: 1 } : {}))
-    c.hidAt = c.lastIn = now() - DAY
+    Object.assign(c, { hidAt: now() - DAY, lastIn: now() - DAY })
     expect(await archiveOverflow(c, 'p', 400)).toBe(3)
   })
 

@@ -9,7 +9,7 @@ import { state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { isUnderWay } from '../state/under-way.ts'
 import { amSecondary, coalesceOn, fixFileMeta, may, save } from '../vault/index.ts'
-import { isAnswered } from './answered.ts'
+import { isAnswered, REQ_AGE } from './silence.ts'
 import { archDelAll, archDeleteContact, archDelMsg, archDelRange, archDropMsgId, archMaxSeq, archPutAll, archRead, goneName } from './archive.ts'
 import { startLifetime } from './expiry.ts'
 import { restoring } from './files/in-flight.ts'
@@ -19,8 +19,6 @@ export const LIVE_N = 120
 const LIVE_SLACK = 40
 const ARCH_PAGE = 100
 const UNREAD_MS = DAY_MS
-/** Until this age an own text that never arrived may go again. */
-export const REQ_AGE = 30 * DAY_MS
 /** So long it waits in the live list for the word of its reader, who may be away for two months. */
 const UNCONFIRMED_MS = 3 * REQ_AGE
 

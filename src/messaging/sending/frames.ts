@@ -32,7 +32,7 @@ import { endIfWiped } from '../session/reset.ts'
 import { noteLeaving, noteSealed } from '../session/whereabouts.ts'
 import { noteMoved, noteSeal } from '../traces.ts'
 import { m2FrameReq, rememberRequest } from './frame-request.ts'
-import { noteWhole, settleFileDeposit, settleTextDeposit } from './settle.ts'
+import { settleFileDeposit, settleTextDeposit, settleWhole } from './settle.ts'
 
 /** At most one of them, besides `bell`, is kept with the queued frame: the first that is given, in this order. */
 export interface FrameTags {
@@ -175,7 +175,7 @@ export async function flushFrames(key: PeerKey, saved = false, most = Infinity):
     queue.shift()
     noteMoved('rot', frame)
     const { rs } = frame
-    if (rs) void depWhole(bytes).then((isWhole) => isWhole && noteWhole(key, rs))
+    if (rs) void depWhole(bytes).then((isWhole) => isWhole && settleWhole(key, rs))
     if (!frame.pr) landed = 'frames'
     else if (landed === 'nothing') landed = 'beacons'
     settle(key, queue, frame)

@@ -3,7 +3,7 @@ import { markDirty } from '../../base/screens.ts'
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { Message, OutboxItem, PeerKey, ResendRecord } from '../../state/types.ts'
-import { markLeft, markSent, markStopped } from '../../store/index.ts'
+import { markLeft, markSent, markStopped, noteWhole } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { pskMisMark } from '../payload/psk-tag.ts'
 import { findMessage, itemHit, repaintChat, rsHit } from '../session/bubbles.ts'
@@ -34,12 +34,12 @@ export function settleTextDeposit(key: PeerKey, rs: ResendRecord): void {
   markDirty('contacts')
 }
 
-/** All of its relays have it: whoever speaks later and confirms nothing has had it before their eyes. */
-export function noteWhole(key: PeerKey, rs: ResendRecord): void {
+/** All of its relays have it. */
+export function settleWhole(key: PeerKey, rs: ResendRecord): void {
   const c = state.contacts[key]
   const m = c && findMessage(c, rsHit(rs))
   if (!m || m.st !== 1 || m.sctr !== rs.n + 1) return
-  m.all = 1
+  noteWhole(m)
   state._mut++
 }
 

@@ -1,11 +1,11 @@
 /** An own initiate becomes the peer's session, and is held until a frame on it proves that the peer opened it. */
 import { hex } from '../../base/bytes.ts'
 import { sxT } from '../../base/faults.ts'
-import { DAY_MS, HOUR_MS, MINUTE_MS, now, since, span } from '../../base/time.ts'
+import { DAY_MS, HOUR_MS, MINUTE_MS, now, span } from '../../base/time.ts'
 import { bundleRelay } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, InitiateRecord, PeerKey } from '../../state/types.ts'
-import { addNote, REQ_AGE } from '../../store/index.ts'
+import { addNote, noteHeard } from '../../store/index.ts'
 import { neighbours } from '../ports.ts'
 import { repaintChat } from './bubbles.ts'
 import { replaceSession } from './identity.ts'
@@ -109,12 +109,7 @@ export function sxConfirm(key: PeerKey): void {
   state.pendingInit.delete(key)
   const c = state.contacts[key]
   if (!c) return
-  if (since(c.lastIn ?? 0) > REQ_AGE) {
-    // Relays keep nothing for longer: what they were told meanwhile never reached them.
-    sayWhatCame(key)
-    c.anew = now()
-  }
-  c.lastIn = now()
+  if (noteHeard(c)) sayWhatCame(key)
   delete c.dgN
   delete c.glAt
   if (!c.sx || c.sx.ok) return

@@ -7,6 +7,7 @@ import { hex } from '../../base/bytes.ts'
 import { pfObj, pfTag } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, Message, OutFrame, PeerKey } from '../../state/types.ts'
+import { forgetCopy } from '../../store/index.ts'
 import { msgDelBody, msgDelHash, msgDelKey } from '../payload/retract.ts'
 import { eachMine, rsHit } from './bubbles.ts'
 import { established } from './identity.ts'
@@ -60,8 +61,7 @@ export function leaveBehind(key: PeerKey, m: Message): void {
   const places = [...underWay(key, m), ...(m.sctr === undefined ? [] : [m.sctr])]
   if (places.length) m.was = [...m.was ?? [], ...places].slice(-WAS_MAX)
   delete m.sctr
-  delete m.all
-  delete m.w
+  forgetCopy(m)
 }
 /** Called before the frame queue of the session is dropped. */
 export function leaveSession(key: PeerKey): void {
