@@ -14,16 +14,25 @@ import { openWorld, PHONE, type World } from './world.ts'
 const wanted = process.env.LANGUAGES?.split(/\W+/) ?? LANGS.map(([code]) => code)
 const folder = process.env.SHEETS
 
+/** Of a small phone the card that offers to install takes a part. */
+const SMALL = { width: 320, height: 568 }
+const READERS = {
+  'the largest text': { size: PHONE, stored: { zelna_fs_user: '2', zelna_lowpower: '1' } },
+  'a small phone': { size: SMALL, stored: { zelna_fs_user: '1.3', zelna_lowpower: '1', zelna_test_install: '1' } },
+}
+type Reader = keyof typeof READERS
+
 let world: World
-let page: Page
+const pages = {} as Record<Reader, Page>
 beforeAll(async () => {
   world = await openWorld(1)
-  const look = { size: PHONE, stored: { zelna_fs_user: '2', zelna_lowpower: '1' } }
-  const [boris, reader] = [await world.person('boris'), await world.person('reader', look)]
-  await acquaint(reader.page, boris.page)
-  await boris.close()
-  page = reader.page
-  await page.keyboard.press('Escape')
+  for (const [name, look] of Object.entries(READERS)) {
+    const [boris, reader] = [await world.person(`friend of ${name}`), await world.person(name, look)]
+    await acquaint(reader.page, boris.page)
+    await boris.close()
+    pages[name as Reader] = reader.page
+    await reader.page.keyboard.press('Escape')
+  }
 })
 afterAll(() => world?.end())
 
@@ -31,7 +40,9 @@ const settled = (page: Page): Promise<unknown> => page.evaluate(() => Promise.al
   .filter((one) => one.effect?.getTiming().iterations !== Infinity).map((one) => one.finished)))
 const TABS = ['net', 'acc', 'sec', 'priv', 'notif', 'ui']
 
-test.each(wanted)('every sheet has room for the largest text: %s', async (code) => {
+const looks = [...wanted.map((code) => ['the largest text', code] as const), ...['de', 'el', 'ru'].map((code) => ['a small phone', code] as const)]
+test.each(looks)('every sheet has room for %s: %s', async (reader, code) => {
+  const page = pages[reader]
   const found: string[] = []
   const look = async (name: string): Promise<void> => {
     await settled(page)
@@ -39,8 +50,9 @@ test.each(wanted)('every sheet has room for the largest text: %s', async (code) 
     const wrong = [...lines.filter((line) => /^[a-z]+(\.\w+)+$/.test(line)), ...await brokenWordsOf(page), ...await overflowOf(page)].filter((one) => one !== 'localhost')
     found.push(...wrong.map((one) => `${name}: ${one}`))
     if (folder) {
-      mkdirSync(join(folder, code), { recursive: true })
-      await page.screenshot({ path: join(folder, code, `${name}.png`), scale: 'css' })
+      const place = join(folder, reader, code)
+      mkdirSync(place, { recursive: true })
+      await page.screenshot({ path: join(place, `${name}.png`), scale: 'css' })
     }
   }
   await page.click('[data-nav=more]')
