@@ -129,15 +129,17 @@ export class Judge {
       const by = this.#takenBack.get(text)
       return !!by && !this.linesOf(by).some((line) => line.text === text) && !unkept(text)
     }
+    // Before the first answer nobody learns who reads them.
+    const mayBeUnaware = !!reader.client?.state.contacts[writer.key]?.unknown
     const wrong = written.flatMap(({ text, failed, pending, read }) => {
       const times = shown.filter((one) => one === text).length
       if (times > 1) return [`${text} stands ${times} times with ${reader.name}`]
       if (times && pending) return [`${text} came to ${reader.name} and is still pending`]
       if (deleted(text)) return [`${text} was taken back and still stands with ${writer.name}`]
       if (failed || this.#placeOf(text) < free) return []
-      if (this.#timed.has(text)) return [`${text} was to disappear and still stands with ${writer.name}`]
+      if (this.#timed.has(text) && !mayBeUnaware) return [`${text} was to disappear and still stands with ${writer.name}`]
       if (read && !this.#seen.get(reader)!.has(text)) return [`${text} is marked as read, but never came`]
-      if (times) return read ? [] : [`${reader.name} read ${text}, and ${writer.name} does not know`]
+      if (times) return read || mayBeUnaware ? [] : [`${reader.name} read ${text}, and ${writer.name} does not know`]
       if (this.#takenAway.has(text) || (!pending && unkept(text))) return []
       return [`${text} never came to ${reader.name}${pending ? ', still pending' : ''}`]
     })
