@@ -57,22 +57,25 @@ export class Fading implements Level {
   }
 }
 
-/** Until midnight, UTC. */
-export class OfToday implements Level {
-  private part = 0
-  private day = 0
+/** Within so many days, UTC, today's included. */
+export class OfDays implements Level {
+  private readonly parts: [day: number, part: number][] = []
 
-  constructor(private readonly clock: () => number) {}
+  constructor(private readonly days: number, private readonly clock: () => number) {}
 
   now(): number {
     const today = dayOf(this.clock())
-    if (today !== this.day) this.part = 0
-    this.day = today
-    return this.part
+    // The clock may have been set back.
+    while (this.parts[0] && (this.parts[0][0] <= today - this.days || this.parts[0][0] > today)) this.parts.shift()
+    return this.parts.reduce((sum, [, part]) => sum + part, 0)
   }
 
   add(part: number): void {
-    this.part = this.now() + part
+    this.now()
+    const today = dayOf(this.clock())
+    const last = this.parts.at(-1)
+    if (last?.[0] === today) last[1] += part
+    else this.parts.push([today, part])
   }
 
   isRested(): boolean {

@@ -37,3 +37,5 @@ export class Journal {
     this.counts.clear()
   }
 }
+
+export const NO_FILES = 'no room for files'

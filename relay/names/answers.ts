@@ -148,8 +148,8 @@ export class NameAnswers {
     switch (brought?.kind) {
       case 'Claim': return this.house.intake.claim(brought.claim, hold, entry)
       case 'Submit': return this.house.intake.submit(brought.entry, hold, entry)
-      case 'Record': return said(await this.house.records.bring(brought.record, hold))
-      case 'Request': return said(await this.house.requests.bring(brought, thing, hold))
+      case 'Record': return said(await this.house.records.bring(brought.record, hold, entry))
+      case 'Request': return said(await this.house.requests.bring(brought, thing, hold, entry))
       case undefined: return code(CODE.bad)
       default: return code(CODE.unsupported)
     }

@@ -10,6 +10,7 @@ import { decode, encode, list, type ValueOf } from '../../src/wire/index.ts'
 import { heldRecord, n32, nameRecord, sized, type NameRecord, type NameState } from '../../src/wire/names/index.ts'
 import { Budget } from '../budget.ts'
 import { NoRoom, type Announced, type Goods, type Reference } from '../links/goods.ts'
+import type { Share } from '../shares.ts'
 import { recordKey, type Change } from '../store.ts'
 import { askHomes, type HeldHouse } from './held.ts'
 import type { State } from './state.ts'
@@ -52,11 +53,11 @@ export class Records {
   constructor(private readonly house: RecordsHouse) {}
 
   /** From its owner. False when it is not to be had: nobody is told why. */
-  async bring(bytes: Uint8Array, hold: Hold): Promise<boolean> {
+  async bring(bytes: Uint8Array, hold: Hold, entry?: Share): Promise<boolean> {
     const { now, chance, hasRoom } = this.house
     const placed = this.#place(bytes)
     const at = now() + waitOf(hold, now(), chance)
-    if (!placed || placed.record.slot + T0 > at + WRONG_S || !this.#isTimely(placed) || !hasRoom(bytes.length)) return false
+    if (!placed || placed.record.slot + T0 > at + WRONG_S || !this.#isTimely(placed) || !hasRoom(bytes.length, entry)) return false
     if (at > now()) await this.#wait(placed, bytes, at)
     else await this.#keep(placed, bytes)
     return true
