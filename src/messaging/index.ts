@@ -17,6 +17,8 @@ export {
 } from './payload/timers.ts'
 export { fileUndeposited, findMsgAny } from './session/bubbles.ts'
 
+export { fewButtons } from './payload/service.ts'
+
 // Replies
 export { msgDelHash } from './payload/retract.ts'
 export { cancelReply, dropReplyTo, quotedAuthor, replyChanged, replyTarget, startReply, type ReplyTarget } from './sending/reply-target.ts'

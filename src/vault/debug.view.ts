@@ -42,9 +42,11 @@ interface Plan {
   voiceWaves?: number
   texts?: string[]
   names?: string[]
+  /** Under each message, as a hostile bot may have sent them. */
+  buttons?: number
 }
 /** People who never were, to see what an account of this size costs. */
-function seed({ contacts = 0, msgs = 0, voiceWaves = 0, texts = [], names = [] }: Plan = {}) {
+function seed({ contacts = 0, msgs = 0, voiceWaves = 0, texts = [], names = [], buttons = 0 }: Plan = {}) {
   const each = Math.max(1, Math.round(msgs / Math.max(1, contacts)))
   let waves = voiceWaves
   let made = 0
@@ -53,6 +55,7 @@ function seed({ contacts = 0, msgs = 0, voiceWaves = 0, texts = [], names = [] }
     const messages = Array.from({ length: each }, (_, j): Message => {
       const text = texts.length ? texts[(i + j) % texts.length]! : `seed ${i}/${j} ${'x'.repeat(40)}`
       const m: Message = { who: j % 2 ? 'me' : 'them', text, ts: now() - (each - j) * MINUTE_MS, id: mid() }
+      if (buttons) m.buttons = Array.from({ length: buttons }, () => [{ text: '', data: '' }])
       if (waves-- > 0) {
         const wave = Array.from({ length: 300 }, Math.random)
         m.file = { id: `fseed${i}${j}`, name: 'v.ogg', mime: 'audio/ogg', size: 20_000, voice: true, dur: 12, wave } satisfies FileRef

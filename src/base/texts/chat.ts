@@ -80,6 +80,7 @@ export const chat: TextTable = {
   'msg.unread': { ru: 'Ещё не прочитано', en: 'Not read yet' },
   'msg.timed': { ru: 'Исчезнет', en: 'Will disappear' },
   'msg.replyTo': { ru: 'ответ на слова: {name}', en: 'reply to {name}' },
+  'msg.readOn': { ru: 'Читать дальше', en: 'Read on' },
   'msg.edited': { ru: 'изменено', en: 'edited' },
   'file.failed': { ru: 'не отправлено', en: 'not sent' },
   'file.retry': { ru: 'Отправить ещё раз', en: 'Send again' },

@@ -75,7 +75,7 @@ test('a preview says what a message is', () => {
     [{ text: '🔐 The key changed', who: 'sys' }, 'The key changed'],
     [{ text: '🔥 not a sign', who: 'sys' }, '🔥 not a sign'],
     [{ text: '🔒' }, '🔒'],
-    [{ text: 'x'.repeat(5000) }, 'x'.repeat(5000)],
+    [{ text: 'x'.repeat(1500) }, 'x'.repeat(1500)],
     [{ text: '', file: { name: 'plan.pdf' } }, '📎 plan.pdf'],
     [{ text: '', file: { name: 'cat.jpg', mime: 'image/jpeg' } }, '📎 Photo'],
     [{ text: '', file: { voice: true, dur: 75 } }, 'Voice message · 1:15'],

@@ -16,6 +16,7 @@ import type { ChannelRecord, MediaRef, Message } from '../../../state/types.ts'
 import { blobUrlFor, idbDelFile, INLINE_IMG } from '../../../store/index.ts'
 import { mayChange, save } from '../../../vault/index.ts'
 import { passText } from '../forward/forward.ts'
+import { readable } from '../text/text.view.ts'
 import { mediumCard, pictureFrame } from './medium.view.ts'
 
 type Fwd = NonNullable<Message['fwd']>
@@ -36,7 +37,8 @@ export const forwardedBody: Body = {
   },
 }
 
-function forwardedCard({ fwd = NOWHERE, text, media = [] }: Message, { contact }: Conversation): HTMLElement {
+function forwardedCard(m: Message, { contact }: Conversation): HTMLElement {
+  const { fwd = NOWHERE, text, media = [] } = m
   const card = make('div', 'fwdcard')
   const head = make('div', 'fwdhdr')
   const name = make('b', 'fwdname')
@@ -44,8 +46,9 @@ function forwardedCard({ fwd = NOWHERE, text, media = [] }: Message, { contact }
   head.append(iconNode('forward'), name, trustMark(fwd))
   card.append(head, fingerprint(fwd))
   if (text) {
-    const words = make('div', 'fwdtext text', text)
+    const words = make('div', 'fwdtext text')
     words.dir = 'auto'
+    words.append(...readable(m.id, text, (shown) => [document.createTextNode(shown)]))
     card.append(words)
   }
   card.append(...media.map(mediumNode))

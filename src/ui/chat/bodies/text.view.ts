@@ -1,7 +1,7 @@
 /** A text, and the keyboard that a bot puts below one. */
 import type { Body, Bubble } from '../../../chats/index.ts'
 import { make } from '../../../kit/index.view.ts'
-import { onBotButtonTap, retryText } from '../../../messaging/index.ts'
+import { fewButtons, onBotButtonTap, retryText } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { mayChange } from '../../../vault/index.ts'
 import { passText } from '../forward/forward.ts'
@@ -11,7 +11,7 @@ import { textPreview } from './preview.ts'
 export const textBody: Body = {
   preview: (m) => textPreview(m.text),
   searched: (m) => m.text,
-  facts: (m) => [m.buttons && JSON.stringify(m.buttons)],
+  facts: (m) => [m.buttons && JSON.stringify(fewButtons(m.buttons))],
   draw(m, bubble) {
     const keys = m.buttons?.length ? [keyboard(m, bubble)] : []
     // A bot's own line says nothing of the way that it took.
@@ -36,7 +36,7 @@ export function wordsAndTime(text: Node[], time: HTMLElement): HTMLElement {
 
 function keyboard(m: Message, { chat }: Bubble): HTMLElement {
   const keys = make('div', 'botkb')
-  for (const row of m.buttons!) {
+  for (const row of fewButtons(m.buttons!)) {
     const line = make('div', 'botkb-row')
     line.append(...row.map((entry) => {
       const button = make('button', 'botbtn', entry.text)

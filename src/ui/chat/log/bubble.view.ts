@@ -37,7 +37,7 @@ export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat
     chat,
     node,
     time: (look) => timeLine(m, chat, look?.untracked),
-    words: (text) => renderMsgText({ text }, chat.contact),
+    words: (text) => renderMsgText(m.id, text, chat.contact?.bot),
   }))
   if (dissolving.has(m.id)) node.classList.add('dissolve')
   if (m.who === 'sys' || m.who === 'call') return node

@@ -137,3 +137,17 @@ test('a chat opens with what a screen shows, and older messages follow above it 
   expect(document.querySelector('#log .arrives')).toBeNull()
   expect(spoken()).toEqual([])
 })
+
+test('of the longest text and of thousands of buttons a bubble shows the beginning, and more of the text at each press', () => {
+  const endless = { ...line('a\n'.repeat(24_000)), id: 'endless', buttons: Array.from({ length: 23_000 }, () => [{ text: 'press', data: '' }]) }
+  const c = opened(endless)
+  const lines = (): number => bubbleOf('endless').querySelector('.text')!.textContent.split('\n').length
+  expect([lines(), bubbleOf('endless').querySelectorAll('.botbtn').length]).toEqual([60, 100])
+  expect(bubbleOf('endless').getAttribute('aria-label')!.length).toBeLessThan(3000)
+  bubbleOf('endless').querySelector<HTMLElement>('.readon')!.click()
+  expect(lines()).toBe(240)
+  // Also once something else in it has changed.
+  c.messages[0] = { ...endless, edited: true }
+  paint()
+  expect(lines()).toBe(240)
+})

@@ -2,12 +2,32 @@
 import { t } from '../../../base/text.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import { namesState } from '../../../names/index.ts'
-import type { Contact, Message } from '../../../state/types.ts'
+import { hold } from '../log/place.view.ts'
+import { beginningOf } from './beginning.ts'
 import { messageParts, type Part } from './parts.ts'
 import { webLabel } from './web-link.ts'
 
-export function renderMsgText(m: Pick<Message, 'text'>, c?: Pick<Contact, 'bot'>): Node[] {
-  return messageParts(m.text ?? '', { bot: !!c?.bot, names: mayName(m.text) }).map(nodeOf)
+export const renderMsgText = (id: string, text: string, bot = false): Node[] =>
+  readable(id, text, (shown) => messageParts(shown, { bot, names: mayName(shown) }).map(nodeOf))
+
+/** How many times the usual beginning somebody has read on, by message: a bubble that is drawn anew must not shut again. */
+const readTo = new Map<string, number>()
+
+/** The beginning of a long text. Each press shows four times as much, in its place. */
+export function readable(id: string, text: string, draw: (shown: string) => Node[]): Node[] {
+  const times = readTo.get(id) ?? 1
+  const shown = beginningOf(text, times)
+  if (shown === text) return draw(text)
+  const more = make('button', 'readon', t('msg.readOn'))
+  more.type = 'button'
+  more.addEventListener('click', (event) => {
+    event.stopPropagation()
+    hold()
+    readTo.set(id, 4 * times)
+    more.closest<HTMLElement>('.msg')?.focus({ preventScroll: true })
+    more.parentElement?.replaceChildren(...readable(id, text, draw))
+  })
+  return [...draw(shown), document.createTextNode('… '), more]
 }
 
 /** A cheap look: only such a text is drawn anew when names can be looked up. */
