@@ -82,6 +82,12 @@ export function markSent(m: Own, sctr: number): void {
   m.sat = now()
 }
 
+/** The link of its file goes. The file may have waited for weeks, and its reader can only have it from now on. */
+export function markLinked(m: Own): void {
+  markLeft(m)
+  m.sat = now()
+}
+
 /** The other side has it: a copy that waits to go once more is not needed. */
 export function markCame(m: Own): void {
   m.st = 2

@@ -55,6 +55,14 @@ describe('a long chat', () => {
     expect(await loadOlder('p')).toBe(false)
   })
 
+  it('keeps a file in the record for as long as its reader may be away, however late it could leave', async () => {
+    const pressed = now() - 100 * DAY
+    const sent = (sat?: number): Partial<Message> => ({ who: 'me', ts: pressed, sctr: 5, file: { size: 1 }, ...(sat && { sat }) })
+    chat(60, (i) => (i === 0 ? sent(now() - 35 * DAY) : i === 1 ? sent() : {}))
+    await archiveOverflow(c, 'p', 50)
+    expect(texts(c.messages.slice(0, 2))).toEqual(['m0', 'm10'])
+  })
+
   it('keeps its order although the store takes longer for some than for others', async () => {
     chat(400)
     vi.mocked(archMaxSeq).mockImplementationOnce(async () => {

@@ -33,8 +33,8 @@ beforeEach(async () => {
 // The clock goes on from where the last test left it.
 afterEach(() => void (relays.length = 0))
 
-/** Gives who has taken the one piece of a file, after this many minutes of trying. */
-async function sentOver(names: readonly string[], answer: (name: string, minute: number) => Uint8Array, minutes: number) {
+/** Gives who has taken the one piece of a file, after this many minutes of trying. `inVisits`: the page is opened anew for each. */
+async function sentOver(names: readonly string[], answer: (name: string, minute: number) => Uint8Array, minutes: number, inVisits = false) {
   let minute = 0
   const took = new Set<string>()
   const rpc = async (name: string): Promise<Uint8Array> => {
@@ -42,10 +42,11 @@ async function sentOver(names: readonly string[], answer: (name: string, minute:
     if (said === OK) took.add(name)
     return said
   }
-  relays.push(...names.map((name) => ({
+  const connect = (): void => void relays.splice(0, Infinity, ...names.map((name) => ({
     url: name, key: name.repeat(32), verTriedGen: 1, relVerGen: 1, relVer: { caps: Number(CAPABILITY.readByPlace) },
     anonCh: { gen: 1, ready: () => true, rpc: () => rpc(name) },
   }) as unknown as RelayEntry))
+  connect()
   await sendFile(ANNA, { bytes: new Blob(['x'.repeat(99)]), name: 'a.txt', mime: 'text/plain', own: true })
   const { id } = state.contacts[ANNA]!.messages[0]!
   for (; ; minute++) {
@@ -53,12 +54,17 @@ async function sentOver(names: readonly string[], answer: (name: string, minute:
     const isLaid = recordOf(id)?.ph !== 0
     if (isLaid || minute === minutes) return { isLaid, took: [...took].sort() }
     vi.setSystemTime(Date.now() + MINUTE_MS)
+    if (inVisits) connect()
     hurryUploads(ANNA)
   }
 }
 
 test('a full relay holds up no file for longer than a minute or two', async () => {
   expect(await sentOver(['aa', 'bb'], (name) => (name === 'bb' ? FULL : OK), 5)).toEqual({ isLaid: true, took: ['aa'] })
+})
+
+test('nor does it where somebody only looks in for moments, days apart', async () => {
+  expect(await sentOver(['hh', 'ii'], (name) => (name === 'ii' ? FULL : OK), 25, true)).toEqual({ isLaid: true, took: ['hh'] })
 })
 
 test('a file that every relay refuses says why it stands still', async () => {

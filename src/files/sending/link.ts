@@ -4,7 +4,7 @@ import { now } from '../../base/time.ts'
 import { established, expiryFor, fileUndeposited, nextCounter, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
-import { armSweep, markLeft, markUploading } from '../../store/index.ts'
+import { armSweep, markLinked, markUploading } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { fileFrame, MAIL_LINK, randFid } from '../frames.ts'
 import { ports } from '../ports.ts'
@@ -59,7 +59,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   m.file.fid = hex(fid)
   // From here on the other side may name it, long after nothing is left of the upload.
   m.file.f2 = record.fid
-  markLeft(m)
+  markLinked(m)
   const payload = enc(JSON.stringify({ ...record.meta, ...overtaken(state.contacts[k]!.messages, m), fm }))
   const sent = await sendFrame(k, wireOut(k, fileFrame(MAIL_LINK, fid, 0, 0, payload)), { fm: m.id, bell: true }).catch(() => false)
   // Sealed, though its save failed: the frame leaves by itself once saving works again.
