@@ -59,11 +59,8 @@ async function exportOnce(): Promise<void> {
     }
   }
   lockBusy('export', true)
-  try {
-    await stream(pw, inner, man, estimate, name, handle)
-  } finally {
-    lockBusy('export', false)
-  }
+  const tell = await stream(pw, inner, man, estimate, name, handle).finally(() => lockBusy('export', false))
+  await tell()
 }
 
 /** Nothing when it was cancelled or a store gave no answer: that is never an account without files. */
@@ -76,9 +73,10 @@ async function measure(): Promise<PackStats | undefined> {
   return undefined
 }
 
+/** Gives what tells how it went: nobody may be there to read it, and a lock waits for the export alone. */
 async function stream(
   pw: string, inner: string, man: PackStats, estimate: number, name: string, handle: FileSystemFileHandle | undefined,
-): Promise<void> {
+): Promise<() => unknown> {
   const abort = bkProgOpen('seal')
   bkProgText(t('bk.sealing'))
   let sink: BackupSink | undefined
@@ -93,15 +91,14 @@ async function stream(
     bkProgWrite(0, estimate)
     const done = await bkWrite(sink, man, rec, key, salt, { abort, onProgress: bkProgWrite })
     bkProgClose()
-    if (!isComplete(done)) return await uiAlert(t('bk.partial', { size: bkFmt(done.written), n: done.records }))
+    if (!isComplete(done)) return () => uiAlert(t('bk.partial', { size: bkFmt(done.written), n: done.records }))
     bkCopied()
-    toast(t('bk.done', { size: bkFmt(done.written), n: done.records }))
+    return () => toast(t('bk.done', { size: bkFmt(done.written), n: done.records }))
   } catch (error) {
     bkProgClose()
     await sink?.abort()
     if (handle) await bkDiscard(handle)
-    if (bkIsCancel(error)) toast(t('bk.cancelled'))
-    else await bkFailNotice(error)
+    return () => (bkIsCancel(error) ? toast(t('bk.cancelled')) : bkFailNotice(error))
   }
 }
 

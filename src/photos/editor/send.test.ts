@@ -4,6 +4,7 @@ import { joinChats } from '../../app/chats.ts'
 import { plugScreens, type Screens } from '../../base/screens.ts'
 import { noConversations, plugConversations, type Conversation } from '../../chats/index.ts'
 import { jpeg } from '../../media/image/pictures.fixture.ts'
+import { isHeld } from '../../lock/index.ts'
 import { groupKey } from '../../state/keys.ts'
 import { clearState, SAVED_KEY, state } from '../../state/state.ts'
 import type { ConversationKey, GroupRecord } from '../../state/types.ts'
@@ -50,6 +51,17 @@ test('photos that did not leave stay open for work, and those that left go no se
   await vi.waitFor(() => expect(opened()?.name).toBe('c'))
   tab.onlyReads = false
   expect([await send(), sent.slice(3)]).toEqual([true, ['photo.jpg', 'photo-2.jpg']])
+})
+
+test('a question that nobody answers before photos leave holds off no lock', async () => {
+  let answer = (_yes: boolean): void => {}
+  const chat = { key: SAVED_KEY, sendFile: async () => true, maySend: () => new Promise((yes) => (answer = yes)) } as unknown as Conversation
+  plugConversations({ notes: { ...noConversations, find: () => chat }, person: noConversations, group: noConversations, channel: noConversations })
+  open(SAVED_KEY, 'a')
+  const sent = send()
+  const asked = isHeld('photos')
+  answer(false)
+  expect([asked, await sent]).toEqual([false, false])
 })
 
 test('whoever may not speak in a group yet keeps their work on a photo for it', async () => {

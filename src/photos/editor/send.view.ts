@@ -49,10 +49,11 @@ export async function send(asFile = false): Promise<boolean> {
   finishTool()
   const to = session.ctx.key
   Object.assign(session, { busy: true, hdNoticed: false, rawNoticed: false, busyI: 0, busyN: session.photos.length })
+  if (!(await mayLeave(session, to))) return false
   // Who presses and puts the phone away has sent them: a lock waits until each lies in the chat.
   lockBusy('photos', true)
   try {
-    return (await mayLeave(session, to)) && (await sendAll(session, to, asFile))
+    return await sendAll(session, to, asFile)
   } finally {
     lockBusy('photos', false)
   }

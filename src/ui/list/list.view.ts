@@ -5,6 +5,7 @@ import { markDirty } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { whenIdle } from '../../base/time.ts'
 import { conversation, type Conversation } from '../../chats/index.ts'
+import { outerFace } from '../../decoys/face.ts'
 import { el, isFocusFree, isNarrow, showText } from '../../kit/index.view.ts'
 import { updateAppBadge } from '../../platform/index.ts'
 import { state } from '../../state/state.ts'
@@ -143,10 +144,14 @@ function visible(active: Conversation[]): { shown: Conversation[]; empty: () => 
   return { shown, empty: active.length ? nobodyWroteYet : emptyChats }
 }
 
-/** What waits is told outside of the page too, also while it is hidden. Nobody else writes the window's title. */
+/**
+ * What waits is told outside of the page too, also while it is hidden, but never behind a disguise. Nobody else writes the window's
+ * title.
+ */
 function paintTitle(): void {
-  const unread = unreadIn()
-  document.title = unread ? `(${unread}) ${t('title.unread', { n: unread })}` : 'Zelna'
+  const { name, disguised } = outerFace()
+  const unread = disguised ? 0 : unreadIn()
+  document.title = unread ? `(${unread}) ${t('title.unread', { n: unread })}` : name
   updateAppBadge(unread)
 }
 

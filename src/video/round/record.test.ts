@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { hush, isRecording, joinAudible } from '../../base/audible.ts'
 import type { Conversation } from '../../chats/index.ts'
+import { isHeld } from '../../lock/index.ts'
 import { startCircleRec, wire } from './record.view.ts'
 
 const tab = vi.hoisted(() => ({ readsOnly: false }))
@@ -28,6 +29,8 @@ test('a call that rings while the camera is about to open keeps it shut', async 
   vi.stubGlobal('MediaRecorder', class { static isTypeSupported = () => true })
   const started = startCircleRec({ key: 'a', takesRecordings: true } as Conversation)
   await vi.waitFor(() => expect(getUserMedia).toHaveBeenCalled())
+  // The browser may be asking for the camera, and nobody answers.
+  expect(isHeld('circle')).toBe(false)
   talks = true
   hush()
   answer({ getTracks: () => [{ stop }] })

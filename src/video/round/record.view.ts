@@ -56,7 +56,6 @@ export async function startCircleRec(chat = shownConversation()): Promise<void> 
   hush(recorder)
   endVoicePlayback()
   audioSession('play-and-record')
-  lockBusy('circle', true)
   circleRec = { key: chat.key, facing: 'user', since: 0, seconds: 0 }
   setCircleState('live')
   openModal('circleModal')
@@ -87,6 +86,8 @@ async function record(mine: Recording): Promise<void> {
     circleRelease()
     return say(mine.key, 'vnote.noCam')
   }
+  // Not before: the browser's question for the camera may stand there for hours.
+  lockBusy('circle', true)
   const chunks: Blob[] = []
   mine.stream = stream
   try {
@@ -182,6 +183,7 @@ async function switchCircleCam(): Promise<void> {
   delete mine.recorder
   endRecorder(recorder)
   stop(stream)
+  lockBusy('circle', false)
   Object.assign(mine, { facing: mine.facing === 'user' ? 'environment' : 'user', seconds: 0 })
   setCircleState('live')
   await record(mine)

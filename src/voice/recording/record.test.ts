@@ -157,7 +157,7 @@ test('a call that rings while the microphone is about to open keeps it shut', as
   expect([log, voiceRec()]).toEqual([['drop'], undefined])
 })
 
-test('what is said, or on its way, holds the lock off; a note that rests in its sheet does not, whoever made it rest', async () => {
+test('what is said, or on its way, holds the lock off; a question for the microphone does not, nor a note that rests in its sheet, whoever made it rest', async () => {
   let held = false
   plugLock({ busyChanged: (_why, on) => void (held = on) })
   const { sendFile } = conversation(ANNA)!
@@ -166,7 +166,10 @@ test('what is said, or on its way, holds the lock off; a note that rests in its 
     atLeaving = held
     return sendFile!(file)
   }
-  await begin()
+  await begin(async () => {
+    expect(held).toBe(false)
+    return microphone
+  })
   expect(held).toBe(true)
   hush(phone)
   expect(held).toBe(false)
