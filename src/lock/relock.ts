@@ -62,12 +62,12 @@ export function _relock(why: LockReason): void {
 async function lock(): Promise<void> {
   // Whoever pressed it turns away at once, and the next one looks.
   guarded(ports.cover)
-  // The cover can be pressed where the reload was stopped.
-  ports.veil(false)
   await comeToRest()
   if (run.locking) return
   // From here on nothing can be written any more, whatever still runs.
   run.locking = true
+  // The cover can be pressed where the reload was stopped.
+  ports.veil(false)
   forgetBaseline()
   sessKeyClear()
   guarded(ports.revokeMedia)
