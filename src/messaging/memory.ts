@@ -4,6 +4,7 @@
  */
 import { conversationGone, recordReplaced } from '../state/news.ts'
 import type { PeerKey, PendingFirst } from '../state/types.ts'
+import type { ReadBack } from './session/archived.ts'
 
 const empty = () => ({
   // The outbox: why the head did not go, and how long it has been failing while relays are up.
@@ -40,6 +41,9 @@ const empty = () => ({
   beaconUnacked: new Map<PeerKey, number>(),
   lastFrameAt: new Map<PeerKey, number>(),
   readTimers: new Map<PeerKey, ReturnType<typeof setTimeout>>(),
+
+  /** Of the archive, so that it is not read again. */
+  readBack: new Map<PeerKey, ReadBack>(),
 
   /** Already told that the peer's pre-shared key differs or is missing. */
   pskDesyncNoted: new Set<PeerKey>(),

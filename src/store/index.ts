@@ -13,7 +13,7 @@ export { uncount } from './unread.ts'
 
 // Older history, and what goes when the store is full
 export { archForget, archForgetMessage, archiveSweep, capMessages, LIVE_N, loadOlder, wentToArchive } from './history.ts'
-export { archChange, archFind, archRead } from './archive.ts'
+export { archChange, archRead } from './archive.ts'
 export { pruneForQuota } from './prune.ts'
 
 // Stored files: sealed, small ones whole and large ones in pieces. Screens show them by `blobUrlFor`.

@@ -1,7 +1,10 @@
+import { IDBFactory, IDBKeyRange, IDBObjectStore } from 'fake-indexeddb'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { plugIndexedDB } from '../../base/indexed.ts'
 import { coreInit } from '../../core/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
+import { archPutAll, archRead } from '../../store/archive.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { plugNeighbours } from '../ports.ts'
 import { addPanicAlert, handleMsgDelete } from './controls.ts'
@@ -24,6 +27,24 @@ test('after a new session an older message with the same counter does not hide t
   }
   await handleMsgDelete(PEER, msgDelBody(3, msgDelHash({ text: 'mine' }), false)!)
   expect(deleted).toEqual(['of the old session', 'paged in', 'of the new session', 'mine'])
+})
+
+test('whoever asks to delete texts that never were has the history read once, and one that is there still goes', async () => {
+  clearState()
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange)
+  plugIndexedDB(new IDBFactory())
+  const count = 1000
+  const texts = Array.from({ length: count }, (_, at): Message => ({ who: 'them', text: `text ${at}`, id: `id${at}`, ts: 1, rctr: at }))
+  await archPutAll(PEER, 0, texts)
+  state.contacts[PEER] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [], archSeq: count }
+  const ask = (text: string, at: number) => handleMsgDelete(PEER, msgDelBody(at, msgDelHash({ text }), true)!)
+  await ask('never said', 5)
+  const reads = [vi.spyOn(IDBObjectStore.prototype, 'openCursor'), vi.spyOn(IDBObjectStore.prototype, 'getAll')]
+  for (let at = 0; at < 60; at++) await ask('never said', count + at)
+  expect(reads.map(({ mock }) => mock.calls.length)).toEqual([0, 0])
+  vi.restoreAllMocks()
+  await ask('text 7', 7)
+  expect((await archRead(PEER, 5, 10))!.map(({ text }) => text)).toEqual(['text 5', 'text 6', 'text 8', 'text 9'])
 })
 
 test('a call for help that comes sealed for several keys is shown once, and the next one again', () => {

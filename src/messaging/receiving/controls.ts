@@ -6,10 +6,11 @@ import { DAY_MS, mid as localId, now } from '../../base/time.ts'
 import { isNote } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { Hex, PeerKey } from '../../state/types.ts'
-import { addNote, archFind, archForgetMessage, capMessages } from '../../store/index.ts'
+import { addNote, archForgetMessage, capMessages } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { MSGDEL_BYTES, msgDelHash, readMsgDel } from '../payload/retract.ts'
 import { neighbours } from '../ports.ts'
+import { byCounter, findArchived } from '../session/archived.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { isNamed } from '../session/whereabouts.ts'
 import { incoming } from './arrival.ts'
@@ -40,10 +41,10 @@ export async function handleMsgDelete(peer: PeerKey, data: Uint8Array): Promise<
     if (frame.r === ctr && !frame.x?.includes(request)) frame.x = ((frame.x ?? '') + request).slice(-CLOSED_DELETIONS * request.length)
   }
   if (theirs && stillMissing(peer, ctr)) c.delQ = [...c.delQ ?? [], { r: ctr, h: hash }].slice(-DELETED_AHEAD_MAX)
-  const archived = await archFind(peer, meant)
+  const archived = await findArchived(peer, byCounter(theirs ? 'them' : 'me', ctr), meant)
   if (!archived || state.contacts[peer] !== c) return
-  neighbours.freeFileBytes(archived[1])
-  await archForgetMessage(peer, archived[1].id, archived[1].archSeq)
+  neighbours.freeFileBytes(archived)
+  await archForgetMessage(peer, archived.id, archived.archSeq)
   repaint(peer)
 }
 

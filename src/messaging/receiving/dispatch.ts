@@ -120,7 +120,7 @@ function addText({ peer, psk, rctr, mid }: Received, body: Uint8Array, senderMs 
   m.rctr = rctr
   if (mid) m.mid = mid
   if (reply) m.reply = reply
-  if (reply?.unproven) proveLater(peer, m)
+  if (reply?.unproven) void proveLater(peer, m)
   stampLifetime(peer, m, senderMs)
   incoming(peer)
   takePlace(peer, m) // Last: the arrival shows what stands at the end.

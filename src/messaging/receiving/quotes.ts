@@ -1,11 +1,11 @@
 /** What a quote shows: the message that it names, as it stands here. Whoever quotes could put other words into somebody's mouth. */
 import { state } from '../../state/state.ts'
 import type { Message, PeerKey, Quote } from '../../state/types.ts'
-import { archRead } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { QUOTE_CHARS } from '../payload/reply.ts'
 import { neighbours } from '../ports.ts'
 import { authorNameFor } from '../sending/reply-target.ts'
+import { byId, findArchived } from '../session/archived.ts'
 import { findMsgAny, repaintChat } from '../session/bubbles.ts'
 
 /** `key`: whose chat it is, or who wrote in a group. */
@@ -18,26 +18,15 @@ export function provenQuote(quote: Quote, quoted: Message | null | undefined, ke
 
 export const quoteHere = (peer: PeerKey, quote: Quote): Quote => provenQuote(quote, findMsgAny(peer, quote.id), peer)
 
-const PAGE = 200
 /** Somebody may quote what never was. */
 const MOST_READ = 5000
-let reading: Promise<unknown> = Promise.resolve()
 
-/** Older messages lie in the archive. One quote after the other, so that nobody keeps the device busy with them. */
-export function proveLater(peer: PeerKey, m: Message): void {
-  reading = reading.then(() => searchArchive(peer, m)).catch(() => {})
-}
-
-async function searchArchive(peer: PeerKey, m: Message): Promise<void> {
+/** Older messages lie in the archive. */
+export async function proveLater(peer: PeerKey, m: Message): Promise<void> {
   const quote = m.reply!
-  const end = state.contacts[peer]?.archSeq ?? 0
-  for (let high = end; high > 0 && high > end - MOST_READ; high -= PAGE) {
-    const page = await archRead(peer, Math.max(0, high - PAGE), high)
-    const quoted = page?.find(({ id, mid }) => id === quote.id || mid === quote.id)
-    if (!page) return
-    if (!quoted) continue
-    m.reply = provenQuote(quote, quoted, peer)
-    save('quote')
-    return repaintChat(peer)
-  }
+  const quoted = await findArchived(peer, byId(quote.id), ({ id, mid }) => id === quote.id || mid === quote.id, MOST_READ).catch(() => undefined)
+  if (!quoted) return
+  m.reply = provenQuote(quote, quoted, peer)
+  save('quote')
+  repaintChat(peer)
 }
