@@ -29,7 +29,7 @@ const PER_QUEUE = 200
 const PART = 1 / 10
 /** When that is full so many go at once, those with the least work first: each search goes through all. */
 const MAKE_ROOM = 1000
-/** In the largest answer. */
+/** In the largest answer: half of them cost the most work, the others have their turn. */
 const PER_ANSWER = 8
 /** Requests that owners let go of lately, so that no copy comes back. */
 const MAX_GONE = 100_000
@@ -76,11 +76,15 @@ export class Requests {
     // Whoever fills a queue with cheap ones hides none that cost more.
     const { shelf } = this.boxes
     const waiting = shelf.of(queue).sort((a, b) => shelf.markOf(b)[0]! - shelf.markOf(a)[0]!)
-    const requests = waiting.slice(0, PER_ANSWER).flatMap((handle) => {
+    const others = waiting.splice(PER_ANSWER / 2)
+    const from = Math.floor(this.house.chance() * others.length)
+    // An owner leaves strangers lying while their list is full, and these hide nobody.
+    const shown = [...waiting, ...others.slice(from), ...others.slice(0, from)].slice(0, PER_ANSWER)
+    const requests = shown.flatMap((handle) => {
       const request = this.boxes.bytesOf(handle)
       return request ? [{ id: this.boxes.shelf.idOf(handle), request }] : []
     })
-    return encode(drainAnswer, { more: waiting.length > PER_ANSWER ? 1 : 0, requests })
+    return encode(drainAnswer, { more: waiting.length + others.length > PER_ANSWER ? 1 : 0, requests })
   }
 
   async expire(): Promise<void> {

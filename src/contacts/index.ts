@@ -10,7 +10,7 @@ export { myCardText, refreshMyCard } from './card.ts'
 export { addContact, readCard, type Card } from './add.ts'
 
 // Strangers who ask by a username
-export { takeRequest, type StrangersRequest } from './requests.ts'
+export { mustWait, takeRequest, type StrangersRequest } from './requests.ts'
 
 // Marks on a chat, and the ways to part
 export { blockContact, personBlocked, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'

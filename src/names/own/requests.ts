@@ -6,7 +6,7 @@
 import { hex, unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { intro_sign, work_grind } from '../../core/index.ts'
-import { myCardText, takeRequest } from '../../contacts/index.ts'
+import { mustWait, myCardText, takeRequest } from '../../contacts/index.ts'
 import { world } from '../../net/index.ts'
 import {
   KEEP_REQUEST_S, LEAST_REQUEST_BITS, openRequest, requestToSign, sealDrain, sealRequest, type OpenRequest, type RequestCap,
@@ -130,13 +130,16 @@ export class Requests {
       const found = find()
       // Another tab may take over just now. What is not taken in here must not count as seen, or it would never be.
       if (!found || !goesOn()) return
-      for (const { request } of requests) {
+      const ids: string[] = []
+      for (const { id, request } of requests) {
         const opened = openRequest(keys, request.slice(), seconds())
+        // Its sender reads that it arrives: relays keep it until there is room in the list.
+        if (opened && !nsGates().invisible && mustWait(hex(opened.signer))) continue
+        ids.push(hex(id))
         if (!opened || !isFresh(found, opened)) continue
         // Nobody is let in while the person is invisible: their screen says so.
         if (!nsGates().invisible) takeRequest({ addr: opened.card, sign: hex(opened.signer), t: opened.time, text: opened.text, via: ref })
       }
-      const ids = requests.map(({ id }) => hex(id))
       // Only what the disk has is let go of.
       if (ids.length && !(await this.#disk.saveAhead())) return
       changeOwn(() => note(find() ?? found, ids, done, !!more))
