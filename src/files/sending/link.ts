@@ -1,5 +1,5 @@
 /** The one message that makes a file appear at the other side. It goes once every piece lies on the relays. */
-import { enc, hex } from '../../base/bytes.ts'
+import { enc, hex, unhex } from '../../base/bytes.ts'
 import { now } from '../../base/time.ts'
 import { established, expiryFor, fileUndeposited, nextCounter, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
@@ -48,7 +48,8 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
     return null
   }
   const { k } = record
-  const fid = randFid()
+  // The same each time: by it a reader says which film they have not played.
+  const fid = m.file.fid ? unhex(m.file.fid) : randFid()
   const before = { ph: record.ph, sid: record.sid, prog: m.prog, sctr: m.sctr, fid: m.file.fid }
   // All of it stands before the frame is sealed: the save that lets the frame leave carries it.
   record.ph = 2

@@ -21,7 +21,7 @@ import { QUOTE_CHARS, readReply } from '../payload/reply.ts'
 import { inboundTtlMs, secsForTtl } from '../payload/timers.ts'
 import { markHot } from '../peers.ts'
 import { frameOwner, neighbours } from '../ports.ts'
-import { handleReadReceipt } from '../sending/receipts.ts'
+import { handleReadReceipt, scheduleRead } from '../sending/receipts.ts'
 import { keepUnsent } from '../sending/unsent.ts'
 import { handleBell } from '../session/bells.ts'
 import { repaintChat } from '../session/bubbles.ts'
@@ -66,7 +66,9 @@ export async function deliverPayload(
   const c = state.contacts[peer]
   if (c && mid && isPskContentFrame(data) && midDup(peer, mid)) {
     if (noticeOf(peer, mid)?.[2]) throwAway(c, rctr)
-    return midRebind(peer, mid, rctr)
+    midRebind(peer, mid, rctr)
+    // Its writer counts anew on another session, and what they heard of the one before says nothing there.
+    return scheduleRead(peer)
   }
   if (psk === false && c?.psk && c.pskOk && !c.sync && isPskContentFrame(data)) notePskDesync(peer)
   if (!c) return
