@@ -34,11 +34,11 @@ const until = async (what: string, done: () => boolean): Promise<void> => {
   if (!done()) throw new Error(`${what}: not in time, ${heard()} texts came`)
 }
 try {
-  const card = (await reader.open()).card()
+  const card = (await reader.open()).people.address()
   for (const writer of writers) {
     const client = await writer.open()
-    reader.client!.add(client.card(), writer.name, false)
-    client.add(card, 'reader', false)
+    reader.client!.people.add(client.people.address(), writer.name)
+    client.people.add(card, 'reader')
     client.say(reader.key, 'hello')
   }
   await until('the first texts', () => heard() === WRITERS)

@@ -16,7 +16,7 @@ export async function playAbsence({ days, texts }: { days: number; texts: number
   const [anna, bert] = [new Person(world, 'anna'), new Person(world, 'bert')]
   try {
     const [a, b] = [await anna.open(), await bert.open()]
-    a.add(b.card(), 'Bert', false)
+    a.people.add(b.people.address(), 'Bert')
     const read = (): string[] => (bert.client?.lines(anna.key) ?? []).flatMap(({ who, text }) => (who === 'them' ? [text] : []))
     a.say(bert.key, 'Have a good journey')
     await world.pass(10 * MINUTE, () => read().length === 1)

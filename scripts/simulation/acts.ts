@@ -78,7 +78,7 @@ export class Acts extends Mishaps<Judge> {
 
   /**
    * Texts under a secret that one side lacks stay closed, as they should: in the end everybody has it. And everybody looks at
-   * the chat again and again.
+   * the chat again and again, and answers whom they do not know: until then nobody is told that they read.
    */
   agree(): void {
     for (const person of this.people) {
@@ -86,6 +86,7 @@ export class Acts extends Mishaps<Judge> {
       this.pressAgain(person)
       person.client?.look(key)
       const c = person.client?.state.contacts[key]
+      if (c?.unknown) this.say(person)
       if (c && !c.psk) void person.client!.secret(key, SECRET)
     }
   }

@@ -53,7 +53,7 @@ export async function playAway({ days, texts, history, both }: Away): Promise<Ou
   }
   try {
     const [a, b] = [await anna.open(), await bert.open()]
-    a.add(b.card(), 'Bert', false)
+    a.people.add(b.people.address(), 'Bert')
     await say('before', 1)
     await world.pass(10 * MINUTE, () => !!b.state.contacts[anna.key]?.messages.length)
     b.say(anna.key, 'Thank you')

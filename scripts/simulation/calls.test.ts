@@ -30,13 +30,14 @@ async function meet(...names: string[]): Promise<void> {
     call(person).allow(true)
   }
   for (const other of people.slice(1)) {
-    anna.client!.add(other.client!.card(), other.name, false)
-    other.client!.add(anna.client!.card(), 'anna', false)
+    anna.client!.people.add(other.client!.people.address(), other.name)
+    other.client!.people.add(anna.client!.people.address(), 'anna')
     anna.client!.say(other.key, 'hello')
     await until(() => other.client!.lines(anna.key).length > 0, 5 * MINUTE)
     other.client!.say(anna.key, 'hi')
     await until(() => anna.client!.lines(other.key).length > 1, 5 * MINUTE)
   }
+  for (const { client } of people) client!.look(undefined)
 }
 async function talk(): Promise<void> {
   void call(anna).start(bert.key)
@@ -185,8 +186,7 @@ test('a caller whose clock is hours slow is heard, and whoever was away only rea
   await bert.open()
   call(bert).allow(true)
   await until(() => log(bert).length === 2)
-  // With the first hello.
-  expect([call(bert).now(), log(bert), bert.client!.state.contacts[anna.key]!.unread]).toEqual([null, ['in missed', 'in missed'], 3])
+  expect([call(bert).now(), log(bert), bert.client!.state.contacts[anna.key]!.unread]).toEqual([null, ['in missed', 'in missed'], 2])
 })
 
 test('whoever answers a caller whose page has closed meanwhile waits for nobody', async () => {

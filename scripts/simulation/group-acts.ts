@@ -120,12 +120,12 @@ export class GroupActs extends Mishaps<GroupJudge> {
     this.#done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
   }
 
-  /** Whose founder reads that the members' history differs, and who says that they are in it, too. `cards`: of everybody. */
-  addForgotten(cards: ReadonlyMap<Person, string>): void {
+  /** Whose founder reads that the members' history differs, and who says that they are in it, too. */
+  addForgotten(): void {
     const { judge, judge: { creator, id } } = this
     if (!judge.isIn(creator) || !judge.groupOf(creator)!.forkSeen) return
     for (const person of judge.forgotten) {
-      creator.client!.add(cards.get(person)!, person.name, false)
+      creator.client!.people.add(person.client!.people.address(), person.name)
       this.#done(`${creator.name} adds ${person.name} again`, creator.client!.groups.add(id, person.key))
     }
   }

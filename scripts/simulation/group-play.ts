@@ -6,6 +6,7 @@ import type { Plugin } from 'vite'
 import { Chance } from './clock.ts'
 import { GroupActs } from './group-acts.ts'
 import { GroupJudge } from './group-judge.ts'
+import { wayTo } from './meetings.ts'
 import type { Story } from './play.ts'
 import { Person, World } from './world.ts'
 
@@ -37,12 +38,12 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     return groups[1]
   }
   try {
-    const cards = new Map<Person, string>()
-    for (const person of people) cards.set(person, (await person.open()).card())
+    for (const person of people) await person.open()
+    const ways = people.map((person) => [person, wayTo(person, chance)] as const)
     await world.pass(SECOND)
     // The creator knows everybody, the others some.
     for (const person of people) {
-      for (const [other, card] of cards) if (other !== person && (person === people[0] || chance.oneIn(3))) person.client!.add(card, other.name, false)
+      for (const [other, way] of ways) if (other !== person && (person === people[0] || chance.oneIn(3))) person.client!.people.add(way, other.name)
     }
     // What is put back one day may be older than the group.
     if (!chance.oneIn(4)) await acts.copy(people[0]!)
@@ -88,7 +89,7 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     // A founder whose copy is older than the group hears of it from a friend who writes there, and that one may join only now.
     for (let rounds = judge.putBackSome ? 2 : 1; rounds > 0; rounds--) {
       for (const one of groups) {
-        one.addForgotten(cards)
+        one.addForgotten()
         for (const person of people) one.say(person)
       }
       await settle((judge.putBackSome ? 150 : 60) * MINUTE)

@@ -201,8 +201,8 @@ test.each([
 async function withGuest(): Promise<{ id: string; all: [Person, Person, Person, Person] }> {
   const four = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
   const [anna, bert, clara, david] = four
-  bert.client!.add(clara.client!.card(), 'Clara', false)
-  delete anna.client!.state.contacts[clara.key]
+  bert.client!.people.add(clara.client!.people.address(), 'Clara')
+  anna.client!.people.remove(clara.key)
   const { id } = anna.client!.groups.create('Chess', [bert.key, david.key]) as { id: string }
   anna.client!.groups.policy(id, 1)
   await until(() => all(bert, david)((person) => group(person)?.invitePolicy === 1))
@@ -253,6 +253,7 @@ test('a guest keeps the group, to be read, when their inviter leaves while the c
   const { id, all: [anna, bert, clara, david] } = await withGuest()
   anna.kill()
   await bringsIn(id, bert, clara)
+  await until(() => group(david)!.roster.length === 4)
   david.client!.groups.say(id, 'welcome')
   await until(() => texts(clara).includes('welcome'))
   await world.pass(MINUTE)
@@ -285,7 +286,7 @@ test('what a guest said while the creator was away is not called being sent for 
 
 test('a friend founds five groups in one evening, and all of them arrive; those of a stranger come in turn', { tags: 'long' }, async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
-  bert.client!.add(anna.client!.card(), 'Anna', false)
+  bert.client!.people.add(anna.client!.people.address(), 'Anna')
   for (let n = 0; n < 5; n++) anna.client!.groups.create(`Anna ${n}`, [bert.key, clara.key])
   const asked = (person: Person) => Object.values(person.client!.state.groups).filter(({ myRole }) => myRole === 'invited')
   await until(() => asked(bert).length === 5 && asked(clara).length === 3)
@@ -299,7 +300,7 @@ test('a friend founds five groups in one evening, and all of them arrive; those 
 
 test('two who deleted their private chat for both go on reading each other in their group, its creator too', { tags: 'long' }, async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
-  bert.client!.add(clara.client!.card(), 'Clara', false)
+  bert.client!.people.add(clara.client!.people.address(), 'Clara')
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
   await world.pass(3 * MINUTE)
@@ -327,7 +328,7 @@ test('the same where the page died at the press: the chat goes on both sides onc
   await world.pass(MINUTE)
   for (const person of [anna, bert]) person.client!.groups.say(id, `${person.name} after`)
   await until(() => all(anna, bert)((person) => texts(person).length === 4))
-  bert.client!.add(anna.client!.card(), 'Anna', false)
+  bert.client!.people.add(anna.client!.people.address(), 'Anna')
   await world.pass(10 * MINUTE)
   expect(bert.client!.state.contacts[anna.key]!.name).toBe('Anna')
 })
@@ -349,7 +350,7 @@ test('who was removed learns nothing more of the group, though another one still
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
   const other = bert.client!.groups.create('Go', [anna.key, clara.key].filter((key) => bert.client!.state.contacts[key])) as { id: string }
-  bert.client!.add(clara.client!.card(), 'Clara', false)
+  bert.client!.people.add(clara.client!.people.address(), 'Clara')
   bert.client!.groups.add(other.id, clara.key)
   await until(() => other.id in clara.client!.state.groups)
   clara.client!.groups.accept(other.id)
@@ -366,8 +367,8 @@ test('who was removed learns nothing more of the group, though another one still
 test('a declined invitation stays away while others accept, and comes again when the creator invites anew', { tags: 'long' }, async () => {
   const five = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
   const [anna, bert, clara, david] = five
-  for (const one of [bert, clara]) david.client!.add(one.client!.card(), one.name, false)
-  for (const one of [bert, clara]) one.client!.add(david.client!.card(), 'david', true)
+  for (const one of [bert, clara]) david.client!.people.add(one.client!.people.address(), one.name)
+  for (const one of [bert, clara]) one.client!.people.add(david.client!.people.address(), 'david')
   await world.pass(MINUTE)
   const { id } = anna.client!.groups.create('Chess', [bert, clara, david].map(({ key }) => key)) as { id: string }
   await until(() => all(bert, clara, david)((person) => group(person)?.myRole === 'invited'))
@@ -427,10 +428,10 @@ test('when all relays are gone for ten seconds, a text, a photo and a group’s 
 test('one evening: five groups, guests of guests, a private chat deleted, another rule, and in the end everybody reads everybody', { tags: 'long' }, async () => {
   const four = await gather('anna', 'bert', 'clara', 'david') as [Person, Person, Person, Person]
   const [anna, bert, clara, david] = four
-  bert.client!.add(anna.client!.card(), 'anna', false)
-  bert.client!.add(clara.client!.card(), 'clara', false)
-  clara.client!.add(david.client!.card(), 'david', false)
-  for (const one of [clara, david]) delete anna.client!.state.contacts[one.key]
+  bert.client!.people.add(anna.client!.people.address(), 'anna')
+  bert.client!.people.add(clara.client!.people.address(), 'clara')
+  clara.client!.people.add(david.client!.people.address(), 'david')
+  for (const one of [clara, david]) anna.client!.people.remove(one.key)
   const ids = [1, 2, 3, 4, 5].map((n) => (anna.client!.groups.create(`Group ${n}`, [bert.key]) as { id: string }).id)
   const brings = async (by: Person, whom: Person): Promise<void> => {
     await until(() => ids.every((id) => by.client!.state.groups[id]?.invitePolicy === 1))

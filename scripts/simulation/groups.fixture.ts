@@ -20,7 +20,7 @@ export async function gather(...names: string[]): Promise<Person[]> {
   people = names.map((name) => new Person(world, name))
   const [first, ...others] = people
   await first!.open()
-  for (const other of others) first!.client!.add((await other.open()).card(), other.name, false)
+  for (const other of others) first!.client!.people.add((await other.open()).people.address(), other.name)
   await world.pass(SECOND)
   return people
 }

@@ -79,7 +79,7 @@ test('whom a creator removed and added again right before the page was closed re
 
 test('whom a member invites reads along, and whom the creator removes reaches nobody', async () => {
   const [anna, bert, clara] = await gather('anna', 'bert', 'clara') as [Person, Person, Person]
-  bert.client!.add(clara.client!.card(), 'Clara', false)
+  bert.client!.people.add(clara.client!.people.address(), 'Clara')
   delete anna.client!.state.contacts[clara.key]
   const made = anna.client!.groups.create('Chess', [bert.key]) as { id: string }
   const { id } = made
@@ -127,7 +127,7 @@ test('a group that its creator disbands without a line is gone for everybody onc
   await until(() => texts(clara).length === 1 && texts(anna).length === 1)
   const late = new Person(world, 'david')
   people.push(late)
-  anna.client!.add((await late.open()).card(), 'David', false)
+  anna.client!.people.add((await late.open()).people.address(), 'David')
   for (const line of anna.lines) line.set('down')
   anna.client!.groups.add(id, late.key)
   anna.client!.groups.disband(id)

@@ -25,7 +25,7 @@ export async function callForHelp(world: World, people: readonly Person[], chanc
   const { help } = person.client!
   if (!(await done(help.setPasswords(OWN, EMERGENCY)))) return [`${person.name} gets no passwords`]
   person.password = OWN
-  const named = await done(help.callFor(friend.client!.card(), WORDS))
+  const named = await done(help.callFor(friend.client!.people.address(), WORDS))
   if (!named?.ok) return [`${person.name} can name nobody: ${named?.err}`]
   world.tell(`${person.name} names ${friend.name}: ${help.stand().text}`)
 

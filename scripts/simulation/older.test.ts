@@ -20,9 +20,9 @@ async function talk(): Promise<void> {
   world = await World.make(1, 3, false)
   anna = new Person(world, 'anna')
   bert = new Person(world, 'bert')
-  const cards = [(await anna.open()).card(), (await bert.open()).card()]
-  anna.client!.add(cards[1]!, 'Bert', false)
-  bert.client!.add(cards[0]!, 'Anna', false)
+  const cards = [(await anna.open()).people.address(), (await bert.open()).people.address()]
+  anna.client!.people.add(cards[1]!, 'Bert')
+  bert.client!.people.add(cards[0]!, 'Anna')
   await world.pass(SECOND)
   anna.client!.say(bert.key, 'hello')
   await until(() => read(bert, anna).length === 1)

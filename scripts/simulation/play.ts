@@ -6,6 +6,7 @@ import type { Plugin } from 'vite'
 import { Acts } from './acts.ts'
 import { Chance } from './clock.ts'
 import { Judge } from './judge.ts'
+import { wayTo } from './meetings.ts'
 import { Person, World } from './world.ts'
 
 const SECOND = 1000
@@ -34,12 +35,11 @@ export async function play(seed: number, rules: Rules = {}): Promise<Story> {
   const faults: string[] = []
   try {
     const [a, b] = [await people[0].open(), await people[1].open()]
+    const ways = people.map((person) => wayTo(person, chance))
     await world.pass(SECOND) // Until here an account can still be lost with its device, and another one be made.
     const acts = new Acts(world, people, judge, chance)
-    const cards = [a.card(), b.card()] as const
-    const shake = chance.oneIn(2)
-    a.add(cards[1], 'b', shake)
-    if (chance.oneIn(2)) b.add(cards[0], 'a', shake)
+    a.people.add(ways[1]!, 'b')
+    if (chance.oneIn(2)) b.people.add(ways[0]!, 'a')
     if (chance.oneIn(4)) for (const person of people) acts.say(person) // Both write their very first text at once.
 
     for (let step = rules.steps ?? 12 + chance.whole(30); step > 0; step--) {

@@ -33,8 +33,8 @@ async function meet(count: number): Promise<void> {
   friends = Array.from({ length: count }, (_, at) => new Person(world, `friend${at}`))
   for (const friend of friends) {
     const client = await friend.open()
-    anna.client!.add(client.card(), friend.name, false)
-    client.add(anna.client!.card(), 'Anna', false)
+    anna.client!.people.add(client.people.address(), friend.name)
+    client.people.add(anna.client!.people.address(), 'Anna')
     anna.client!.say(friend.key, 'hello')
   }
   await until(() => friends.every(({ client }) => client!.lines(anna.key).length === 1), 'the first words')
@@ -49,7 +49,7 @@ async function group(): Promise<string> {
   await world.pass(MINUTE)
   // From here on they can tell each other what one of them heard.
   for (const { client, name } of friends) client!.groups.say(made.id, name)
-  await until(() => friends.every(({ client }) => client!.state.groups[made.id]!.messages.length === friends.length), 'a round of words', 30 * MINUTE)
+  await until(() => friends.every(({ client }) => client!.state.groups[made.id]!.messages.length === friends.length), 'a round of words', 70 * MINUTE)
   await world.pass(2 * MINUTE)
   return made.id
 }

@@ -12,15 +12,16 @@ export const MINUTE = 60 * SECOND
 export let world: World
 export let anna: Person
 export let bert: Person
-/** Both have each other's card; nobody has written yet. */
+/** Both have added each other; nobody has written yet, and nobody looks at the chat. */
 export async function meet(relays = 3, change?: (world: World) => void): Promise<void> {
   world = await World.make(1, relays)
   change?.(world)
   anna = new Person(world, 'anna')
   bert = new Person(world, 'bert')
-  const cards = [(await anna.open()).card(), (await bert.open()).card()]
-  anna.client!.add(cards[1]!, 'Bert', false)
-  bert.client!.add(cards[0]!, 'Anna', false)
+  const cards = [(await anna.open()).people.address(), (await bert.open()).people.address()]
+  anna.client!.people.add(cards[1]!, 'Bert')
+  bert.client!.people.add(cards[0]!, 'Anna')
+  for (const { client } of [anna, bert]) client!.look(undefined)
   await world.pass(SECOND)
 }
 afterEach(async () => {
