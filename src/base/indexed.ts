@@ -160,6 +160,11 @@ export function idbGet<T>(dbName: string, store: string, key: string): Promise<V
   })
 }
 
+/** The bytes of a value, also where a handle was stored. None, as of a damaged one, where the browser has lost what the handle names. */
+export async function storedBytes(value: Uint8Array | Blob): Promise<Uint8Array> {
+  return value instanceof Blob ? value.arrayBuffer().then((bytes) => new Uint8Array(bytes), () => new Uint8Array(0)) : value
+}
+
 /** Empties a store and leaves it standing, for tabs that hold it open. */
 export function idbClear(dbName: string, store: string): Promise<Verdict<undefined>> {
   return idbRun<undefined>(dbName, store, 'readwrite', (records) => void records.clear())

@@ -31,11 +31,11 @@ function isCountedOn(relay: object): boolean {
   return latest >= first && latest - first < span(PATIENCE_MS)
 }
 
-/**
- * Where all of them were silent it was the line, which says nothing about any. `waitedMs`: so long it has waited for another one, over
- * all visits: whoever looks in for seconds would wait for a full relay for ever.
- */
-export const enoughOf = (relays: readonly object[], waitedMs = 0): number =>
-  waitedMs >= span(PATIENCE_MS) ? 1 : Math.min(ENOUGH, Math.max(1, relays.filter(isCountedOn).length || relays.length))
+/** Where all of them were silent it was the line, which says nothing about any. */
+export const enoughOf = (relays: readonly object[]): number =>
+  Math.min(ENOUGH, Math.max(1, relays.filter(isCountedOn).length || relays.length))
+
+/** It was refused for so long, over all visits, that one relay is enough: whoever looks in for seconds would wait for a full one for ever. */
+export const hasWaited = (refusedMs = 0): boolean => refusedMs >= span(PATIENCE_MS)
 /** What goes on after such a wait does not begin it anew. */
-export const stillWaited = (waitedMs: number): number => Math.min(waitedMs, span(PATIENCE_MS))
+export const stillWaited = (refusedMs: number): number => Math.min(refusedMs, span(PATIENCE_MS))

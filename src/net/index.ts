@@ -17,7 +17,7 @@ export { _callHeld } from './holds.ts'
 export { fleetRelayKeys } from './fleet.ts'
 
 // Deposits
-export { enoughOf, noteRefusing, noteTaken, stillWaited } from './counted-on.ts'
+export { enoughOf, hasWaited, noteRefusing, noteTaken, stillWaited } from './counted-on.ts'
 export {
   _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, depTaken, depWhole, egressPromote, leaveDeposits, slotLoop,
 } from './deposits.ts'

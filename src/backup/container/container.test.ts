@@ -77,6 +77,8 @@ describe('a backup', () => {
     })
     await put('arch', { 'a/000000000001': value(700), 'ключ': value(20) })
     const before = await held()
+    // Half of a film lies there as handles.
+    await put('files', { fsmall: new Blob([value(3)]) })
     const { done, file } = await write()
     expect(file.size).toBe(done.size)
     expect([isComplete(done), done.records]).toEqual([true, 127])

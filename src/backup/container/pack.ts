@@ -3,7 +3,7 @@
  * that is why the header can say how long the file will be.
  */
 import { enc } from '../../base/bytes.ts'
-import { idbOpen, idbTransact } from '../../base/indexed.ts'
+import { idbOpen, idbTransact, storedBytes } from '../../base/indexed.ts'
 import { BK_FRAME, BK_FRAME_MAX, BK_REC_HDR, BK_SEAL, BK_STORES, DATA, type Layout, type StoreSpec } from './format.ts'
 
 /** A batch is bounded by its bytes too: a file that was kept whole can be one record of 32 MB. */
@@ -61,7 +61,7 @@ async function readBatch(db: IDBDatabase, store: StoreSpec['name'], range: IDBKe
     let bytes = 0
     const take = (key: IDBValidKey, value: unknown, next: () => void): void => {
       pairs.push([key, value])
-      bytes += bkBytes(value)?.length ?? 0
+      bytes += value instanceof Blob ? value.size : bkBytes(value)?.length ?? 0
       if (pairs.length >= BK_BATCH || bytes >= BK_BATCH_BYTES) give({ pairs, end: false })
       else next()
     }
@@ -184,7 +184,7 @@ export async function bkPack({ measured, sink, prog }: Packing = {}): Promise<Pa
       for (const [name, stored] of batch) {
         if (typeof name === 'string' && cameLater(spec.name, name)) continue
         const key = typeof name === 'string' ? enc(name) : null
-        const value = bkBytes(stored)
+        const value = bkBytes(stored instanceof Blob ? await storedBytes(stored) : stored)
         const fits = key && value && key.length <= KEY_MAX && 1 + BK_REC_HDR + key.length + value.length + BK_SEAL <= BK_FRAME_MAX
         if (!fits) stats.skipped++
         else if (!(await add(spec.id, key, value))) return false

@@ -181,7 +181,7 @@ async function takeEnvelope(
   if (!ours || data.length > file2_chunk_data() || fetch.have.has(index)) return 'useless'
   const other = fetch.writing.get(index)
   if (other) return (await other) ? 'useless' : 'failed'
-  const options: PutOptions = { tries: 2 }
+  const options: PutOptions = { tries: 2, passing: true }
   const writing = putSealed(pieceKey(fid, index), gConcat(Uint8Array.of(F2_XFER), day, data), options)
   fetch.writing.set(index, writing)
   const written = await writing
@@ -199,7 +199,7 @@ function noteTaken(fetch: Fetch, fid: string, b: number): Promise<void> {
     noting = (async () => {
       for (let count = -1; count !== ids.size;) {
         count = ids.size
-        await putSealed(takenKey(fid, b), unhex([...ids].join('')), { tries: 2 })
+        await putSealed(takenKey(fid, b), unhex([...ids].join('')), { tries: 2, passing: true })
       }
       fetch.noting.delete(b)
     })()

@@ -14,7 +14,7 @@ import { dropXfer, giveUpXfer, isDead, xferKey } from './transfers.ts'
 
 const MAX_INCOMING = 8
 /** The one loop that receives everything waits for these writes. */
-const QUICK = { tries: 2, quick: true }
+const QUICK = { tries: 2, quick: true, passing: true }
 
 const u16 = (data: Uint8Array, at: number): number => data[at]! | (data[at + 1]! << 8)
 

@@ -1,6 +1,6 @@
 /** Operations on everything a store holds: its size, and the lists that backups of the older form carry. */
 import { b64dec, b64enc } from '../../base/base64.ts'
-import { idbRun } from '../../base/indexed.ts'
+import { idbRun, storedBytes } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
 import { namesApart } from './apart.ts'
 import { isKnownForm } from './ids.ts'
@@ -15,7 +15,8 @@ export async function idbStoreBytes(dbName: string, storeName: string): Promise<
     request.onsuccess = () => {
       const cursor = request.result
       if (!cursor) return
-      sum += (cursor.value as { byteLength?: number } | null)?.byteLength ?? 0
+      const value = cursor.value as { byteLength?: number; size?: number } | null
+      sum += value?.byteLength ?? value?.size ?? 0
       cursor.continue()
     }
   })
@@ -41,12 +42,12 @@ export async function dropFilesBut(kept: readonly string[]): Promise<boolean> {
 
 /** Every record with its name, all in memory at once. Empty when the store gives no answer. */
 export async function idbGetAllKV(dbName: string, storeName: string): Promise<[string, Uint8Array][]> {
-  const found = await idbRun<[string, Uint8Array][]>(dbName, storeName, 'readonly', (store, give) => {
+  const found = await idbRun<[string, Uint8Array | Blob][]>(dbName, storeName, 'readonly', (store, give) => {
     const names = store.getAllKeys()
     const values = store.getAll()
-    values.onsuccess = () => give(names.result.map((name, at) => [String(name), values.result[at] as Uint8Array]))
+    values.onsuccess = () => give(names.result.map((name, at) => [String(name), values.result[at] as Uint8Array | Blob]))
   })
-  return (found.ok && found.value) || []
+  return Promise.all(((found.ok && found.value) || []).map(async ([name, value]) => [name, await storedBytes(value)] as [string, Uint8Array]))
 }
 
 // ── Backups of the older form: the values stay sealed under the file key, which travels with the account ─────────────
