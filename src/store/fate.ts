@@ -26,8 +26,8 @@ export function fateOf(m: Message): Fate {
 /** So many members of a group an own message did not reach, although others have it. */
 export const missedBy = (m: Message): number => (m.pending || m.failed ? 0 : m.gFail?.length ?? 0)
 
-/** All of the file lies on the relays, but its reader has not been told yet. */
-const linkIsHere = ({ who, id, file, st }: Message): boolean =>
+/** All of the file lies on the relays, but its reader has not been told yet. Read from the queue itself, so a reload cannot make it stale. */
+export const linkIsHere = ({ who, id, file, st }: Message): boolean =>
   who === 'me' && !!file && !st && Object.values(state.outFrames).some((frames) => frames.some(({ fm }) => fm === id))
 
 // ── What changes it ──────────────────────────────────────────────────────────────────────────────────────────────

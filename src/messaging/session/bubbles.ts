@@ -1,4 +1,4 @@
-/** Own messages of a chat, and which of them still ride a sealed frame that no relay holds. */
+/** Own messages of a chat, and which frame or queued text is theirs. */
 import { markDirty } from '../../base/screens.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem, OutFrame, PeerKey, ResendRecord } from '../../state/types.ts'
@@ -44,10 +44,6 @@ export function findMessage(c: Contact, hit: (m: Message) => boolean): Message |
   for (const m of allMessages(c)) if (hit(m)) return m
   return undefined
 }
-
-/** Some frame of the file still waits for a relay. Read from the queue itself, so a reload cannot make it stale. */
-export const fileUndeposited = (key: PeerKey, id: string): boolean =>
-  !!state.outFrames[key]?.some((frame) => frame.fm === id)
 
 export function repaintChat(key: PeerKey): void {
   if (state.selected === key) markDirty('chat')
