@@ -53,6 +53,7 @@ test('a new account comes of an empty store, or of its owner’s consent, and of
   uiConfirm.mockResolvedValueOnce(true)
   expect(await open(foreign)).toEqual({ kind: 'new', consented: true })
   expect((await openStored({ err: 'io' }, unlockFlow)).kind).toBe('stopped')
+  expect(await openStored({ err: 'full' }, unlockFlow)).toEqual({ kind: 'stopped', message: t('boot.full') })
   expect(await openStored({ err: 'corrupt' }, unlockFlow)).toEqual({ kind: 'inner', text: 'never' })
   keys.deviceSecret = null
   for (const raw of [null, foreign]) expect((await open(raw)).kind).toBe('stopped')

@@ -51,6 +51,7 @@ const noStore = (): string => t(shell() ? 'boot.vaultIo' : 'boot.storeUnavail')
  */
 export async function openStored(pick: VaultPick, unlock: (record: StoredRecord | null) => Promise<InnerText>): Promise<Opened> {
   if (pick.err === 'corrupt') return { kind: 'inner', text: await unlock(null) }
+  if (pick.err === 'full') return { kind: 'stopped', message: t('boot.full') }
   // A browser that closes its stores to this page has no account to speak of.
   if (pick.err) return { kind: 'stopped', message: device.get('zelna') === null ? noStore() : t('boot.vaultIo') }
 

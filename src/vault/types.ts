@@ -41,4 +41,4 @@ export type VaultPick =
       wiped?: boolean
       err?: undefined
     }
-  | { err: 'io' | 'corrupt' }
+  | { err: 'io' | 'corrupt' | 'full' }

@@ -22,6 +22,10 @@ export const boot: TextTable = {
     ru: 'Браузер не даёт открыть хранилище этого устройства. Ваши данные не тронуты: закройте эту вкладку и откройте Zelna снова.',
     en: 'The browser does not open this device’s storage. Your data is untouched: close this tab and open Zelna again.',
   },
+  'boot.full': {
+    ru: 'На устройстве совсем не осталось места. Ваши данные не тронуты: освободите немного места и откройте Zelna снова.',
+    en: 'This device has no room left at all. Your data is untouched: free up a little space, then open Zelna again.',
+  },
   'boot.decryptFail': {
     ru: 'Не удалось расшифровать аккаунт на этом устройстве. Сбросить его и создать новый? Ключи и переписка будут потеряны навсегда.',
     en: 'Couldn’t decrypt the local account on this device. Reset and create a new one? Keys and history will be lost permanently.',

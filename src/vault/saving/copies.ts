@@ -60,7 +60,7 @@ const readWeb = (): WebCopy => ({ raw: device.get(RECORD_KEY), ver: readVaultV()
 export function pickCopy(web: WebCopy, file: FileAnswer<StoredCopy | Gone | null>): VaultPick {
   const fromWeb = { src: 'ls', raw: web.raw, ver: web.ver, fileVer: 0, lineage: web.lineage } as const
   // Without a lineage the record is from before durable copies, and there is none to be missed.
-  if (!file.ok) return web.raw !== null && web.lineage === null ? fromWeb : { err: file.code === 'corrupt' ? 'corrupt' : 'io' }
+  if (!file.ok) return web.raw !== null && web.lineage === null ? fromWeb : { err: file.code === 'corrupt' || file.code === 'full' ? file.code : 'io' }
   if (!file.r) return { ...fromWeb, lineage: web.lineage ?? newLineage() }
   if ('next' in file.r) {
     const { next, unswept } = file.r

@@ -12,6 +12,8 @@ import type { SealedRecord } from '../types.ts'
 export const NAME = 'zelna-vault'
 const STORE = 'vault'
 const KEY = 'record'
+/** A store opens only where something can be written. */
+const FULL = 'QuotaExceededError'
 
 export interface StoredCopy<Data = string | SealedRecord<Uint8Array>> {
   /** Random name of one life of the account: versions of different lives don't compare. */
@@ -98,7 +100,7 @@ const put = (value: StoredCopy<RecordData> | Gone) =>
 export const indexedFile: VaultFile = {
   async read() {
     const found = await idbGet<StoredCopy<RecordData> | Gone>(NAME, STORE, KEY)
-    if (!found.ok) return { ok: false, code: 'io' }
+    if (!found.ok) return { ok: false, code: found.err === FULL ? 'full' : 'io' }
     const held = found.value ?? null
     if (!held || 'next' in held) return { ok: true, r: held }
     try {
@@ -111,7 +113,7 @@ export const indexedFile: VaultFile = {
     const secret = holdDeviceSecret()
     try {
       const landed = await put(copy)
-      if (!landed.ok) return { ok: false, code: landed.err !== 'QuotaExceededError' ? 'io' : landed.shut ? 'full' : 'too-large' }
+      if (!landed.ok) return { ok: false, code: landed.err !== FULL ? 'io' : landed.shut ? 'full' : 'too-large' }
       // On a full disk a browser may throw away every store of the site, also the one without which this record does not open.
       return landed.anew && !(await secret.keep()) ? { ok: false, code: 'io' } : { ok: true, r: copy.ver }
     } finally {
