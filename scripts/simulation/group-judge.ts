@@ -131,7 +131,6 @@ export class GroupJudge {
     const g = this.groupOf(person)!
     const wrong: string[] = []
     if (g.forkSeen) wrong.push(`${person.name} saw a fork`)
-    if (g.behind) wrong.push(`${person.name} waits for the chain`)
     if (g.headHash !== truth.headHash) wrong.push(`${person.name} holds another chain`)
     if ([...g.roster].sort().join() !== [...truth.roster].sort().join()) wrong.push(`${person.name} knows other members`)
     if (g.name !== truth.name || g.invitePolicy !== truth.invitePolicy) wrong.push(`${person.name} knows another name or rule`)

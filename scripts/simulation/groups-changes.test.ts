@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import {
   all, found, gather, group, MINUTE, SECOND, shorten, texts, until, world,
 } from './groups.fixture.ts'
+import type { GroupRecord } from '../../src/state/types.ts'
 import type { Person } from './world.ts'
 
 test('who left, and whose copy from before was put back, is reminded of it', async () => {
@@ -73,7 +74,7 @@ test('what somebody writes once they were brought back, and before their device 
   expect(group(david)!.messages.find(({ text }) => text === 'still there')!.failed).toBeUndefined()
 })
 
-test('a creator whose old copy was put back waits for more than one member: the first may be put back as well', async () => {
+test('a creator whose old copy was put back together with a member’s may change the group: who was away brings both branches together', async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
@@ -88,13 +89,11 @@ test('a creator whose old copy was put back waits for more than one member: the 
     await person.open()
     void person.client!.putBack()
   }
-  await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
-  expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
-  await clara.open()
-  await until(() => !group(anna)!.behind, 20 * MINUTE)
   expect(anna.client!.groups.rename(id, 'Go')).toBeUndefined()
-  await until(() => all(bert, clara)((person) => group(person)!.name === 'Go'), 20 * MINUTE)
-  expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
+  await until(() => group(bert)!.name === 'Go', 20 * MINUTE)
+  await clara.open()
+  const isOne = ({ name, headHash, forkSeen }: GroupRecord): boolean => name === 'Go' && headHash === group(anna)!.headHash && !forkSeen
+  await until(() => all(anna, bert, clara)((person) => isOne(group(person)!)), 20 * MINUTE)
 })
 
 test('whom a creator removed stays out, and the group whole, though only somebody absent knew of it when old copies were put back', { tags: 'long' }, async () => {
@@ -113,7 +112,6 @@ test('whom a creator removed stays out, and the group whole, though only somebod
     await person.open()
     void person.client!.putBack()
   }
-  await until(() => !group(anna)!.behind, 20 * MINUTE)
   expect([anna.client!.groups.rename(id, 'Go'), group(anna)!.roster.length]).toEqual([undefined, 4])
   await until(() => group(bert)!.name === 'Go')
   await david.open()
@@ -151,7 +149,6 @@ test('who came and left while only somebody absent knew of it when old copies we
     await person.open()
     void person.client!.putBack()
   }
-  await until(() => !group(anna)!.behind, 20 * MINUTE)
   expect(anna.client!.groups.rename(id, 'Go')).toBeUndefined()
   await until(() => group(bert)!.name === 'Go')
   await david.open()
@@ -164,7 +161,7 @@ test('who came and left while only somebody absent knew of it when old copies we
 
 test.each([
   ['at once', false],
-  ['once they may sign again after an old copy', true],
+  ['after an old copy', true],
 ])('whom somebody brought in stays when that one leaves, with all that was said: the creator vouches for them %s', async (_when, isPutBack) => {
   const { id, all: [anna, bert, clara, david] } = await withGuest()
   if (isPutBack) {
@@ -173,7 +170,6 @@ test.each([
     anna.disk.putBack(old, true)
     await anna.open()
     void anna.client!.putBack()
-    await until(() => !!group(anna)!.behind?.answered, 20 * MINUTE)
   }
   bert.client!.groups.add(id, clara.key)
   await until(() => group(clara)?.myRole === 'invited')
@@ -185,7 +181,6 @@ test.each([
     if (unheard) clara.client!.groups.retry(id, unheard)
     return texts(anna).includes('here I am')
   })
-  expect(!!group(anna)!.behind).toBe(isPutBack)
   // First words that crossed each other have been settled by then.
   await world.pass(5 * MINUTE)
   bert.client!.groups.leave(id)

@@ -201,7 +201,7 @@ test('a file and what is said while it is on its way both reach everybody, and t
   expect(group(anna)!.messages.filter(({ pending, failed, gFail }) => pending || failed || gFail)).toEqual([])
 })
 
-test('a creator whose old copy was put back signs nothing before a member has shown how the group went on, and is heard by all', async () => {
+test('a creator whose old copy was put back may change the group at once, and in the end all hold one chain', async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)
   await until(() => all(anna, bert, clara)((person) => texts(person).length === 3))
@@ -213,11 +213,10 @@ test('a creator whose old copy was put back signs nothing before a member has sh
   anna.disk.putBack(old, true)
   await anna.open()
   void anna.client!.putBack()
-  expect(anna.client!.groups.rename(id, 'Go')).toBeTruthy()
-  anna.client!.groups.say(id, 'back')
-  await until(() => !group(anna)!.behind, 20 * MINUTE)
   expect(anna.client!.groups.rename(id, 'Go')).toBeUndefined()
-  await until(() => all(bert, clara)((person) => group(person)!.name === 'Go' && texts(person).includes('back')), 20 * MINUTE)
+  anna.client!.groups.say(id, 'back')
+  await until(() => all(bert, clara)((person) => texts(person).includes('back')), 20 * MINUTE)
+  await until(() => all(anna, bert, clara)((person) => group(person)!.name === 'Go' && group(person)!.headHash === group(anna)!.headHash), 20 * MINUTE)
   expect([anna, bert, clara].map((person) => group(person)!.forkSeen)).toEqual([false, false, false])
 })
 

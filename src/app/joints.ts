@@ -66,7 +66,7 @@ export function joinFloors(): void {
       // A page that runs can't go back any further: who says it again and again holds up no names, and uses up no numbers of groups.
       if (isHearsay && run.heardOld) return
       run.heardOld = true
-      groupsPutBack(isHearsay)
+      groupsPutBack()
       recordWentBack.emit({ isHearsay })
     },
   })

@@ -7,10 +7,8 @@
  */
 import { gConcat, hex, unhex } from '../base/bytes.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
-import { caughtUp, isBehind } from './behind.ts'
-import { oweAll, oweChain, oweWord } from './duties.ts'
+import { oweAll, oweChain } from './duties.ts'
 import { readEvent, type GroupEvent } from './events.ts'
-import { gSyncReqFrame } from './frames.ts'
 import { G_CHAIN_MAX, G_LOG_MAX, G_PAYLOAD_MAX, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_UNITE } from './layout.ts'
 import { dropStranger, gBootstrapMember } from './members.ts'
 import { changed, others, sayNext, vouchFor } from './operations.ts'
@@ -55,7 +53,7 @@ const whose = ({ payload }: Read): PeerKey => hex(payload.subarray(0, 32))
  */
 export function unite(g: GroupRecord, byMember: boolean): boolean {
   const branch = branches.get(g)
-  if (!branch || g.myRole !== 'creator' || g.over || isBehind(g)) return false
+  if (!branch || g.myRole !== 'creator' || g.over) return false
   const { united } = foldChain(g)
   const unheard = branch.filter(({ hash }) => !united.has(hash))
   if (!unheard.length) return true
@@ -123,8 +121,3 @@ function sayAgain(g: GroupRecord, event: Read, own: readonly Read[]): boolean {
     default: return true
   }
 }
-
-/** While they could sign nothing, the founder may have heard of a branch. */
-caughtUp.on((g) => {
-  if (g.forkSeen && g.myRole === 'creator' && !g.over) oweWord(g, gSyncReqFrame(g.id, 0), others(g))
-})

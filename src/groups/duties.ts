@@ -18,7 +18,6 @@ import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { markLeft, markOwed, markSealedFor, markStopped, REQ_AGE } from '../store/index.ts'
 import { save } from '../vault/index.ts'
-import { isBehind } from './behind.ts'
 import { forgetUnexplained, isLongOver, layDown } from './ending.ts'
 import { G_LEAVE, gMembFrames, gOverlayFrames, gSyncReqFrame } from './frames.ts'
 import { dropStrangers, recipients } from './members.ts'
@@ -236,7 +235,6 @@ function settle(): void {
       g.words = g.words.filter(({ due }) => due.some((k) => !isGone(k)))
       if (!g.words.length) delete g.words
     }
-    if (g.behind && !isBehind(g)) changed = true
     if (g.over && isToldOff(g)) changed = layDown(g) || changed
   }
   dropStrangers()
@@ -335,8 +333,6 @@ export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [gro
  */
 export function memberAnew(member: PeerKey): void {
   for (const g of Object.values(state.groups)) {
-    // A founder waits for the answers of others, too, and one may have gone with the session.
-    const isAsked = g.roster.includes(member) || g.behind?.silent.includes(member)
-    if (isAsked && g.roster.includes(state.myKey) && !g.over) oweWord(g, gSyncReqFrame(g.id, g.headSeq), [member])
+    if (g.roster.includes(member) && g.roster.includes(state.myKey) && !g.over) oweWord(g, gSyncReqFrame(g.id, g.headSeq), [member])
   }
 }

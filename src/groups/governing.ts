@@ -13,7 +13,7 @@ import {
   cutName, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL, ROLE_ADMIN,
 } from './layout.ts'
 import { dropStranger, gBootstrapMember } from './members.ts'
-import { addInvited, blacklist, changed, deleteGroup, guests, notApplied, others, readOnly, sayNext, type Refusal, vouchFor } from './operations.ts'
+import { addInvited, blacklist, changed, deleteGroup, guests, others, readOnly, sayNext, type Refusal, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
 import { gCanInvite, gRecomputeRoster } from './roster.ts'
 
@@ -51,11 +51,11 @@ export function groupAdd(gid: Hex, k: PeerKey, byWord = false): Refusal {
 }
 
 function addToChain(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
-  if (!sayNext(g, OP_ADD, payload)) return notApplied(g)
+  if (!sayNext(g, OP_ADD, payload)) return t('grp.errApply')
   oweChain(g, others(g))
   oweAll(g, k) // Whoever was here before may have kept nothing.
   changed('group-add')
-  return g.roster.includes(k) ? undefined : notApplied(g)
+  return g.roster.includes(k) ? undefined : t('grp.errApply')
 }
 
 function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
@@ -86,7 +86,7 @@ export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
   if (k === g.creator || !g.roster.includes(k)) return undefined
   vouchFor(g, k)
-  if (!sayNext(g, OP_REMOVE, unhex(k))) return notApplied(g)
+  if (!sayNext(g, OP_REMOVE, unhex(k))) return t('grp.errApply')
   delete g.told?.[k]
   oweChain(g, others(g))
   dropStranger(k)
@@ -101,7 +101,7 @@ function groupChainOp(gid: Hex, opcode: number, payload: Uint8Array): Refusal {
   // A rule or a right decides over all whom members have brought in, and is not meant to.
   const isRule = opcode === OP_POLICY || opcode === OP_ROLE
   if (isRule) addInvited(g, guests(g))
-  if (!sayNext(g, opcode, payload)) return notApplied(g)
+  if (!sayNext(g, opcode, payload)) return t('grp.errApply')
   if (isRule) addInvited(g, guests(g))
   oweChain(g, others(g))
   changed('group-change')

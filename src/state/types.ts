@@ -517,13 +517,6 @@ export interface GroupRecord {
   told?: Record<PeerKey, number>
   /** Frames that some members are still owed: who left, who was invited, what was taken back. */
   words?: { frame: Hex; due: PeerKey[]; bell?: boolean }[]
-  /**
-   * An old copy of the record was put back: its creator signs nothing before the members have shown how the chain goes on. `silent`
-   * were asked and may know more; `at` is when the waiting began, or when the first of them answered.
-   */
-  behind?: { at: number; silent: PeerKey[]; answered?: true }
-  /** When the last such wait was over. */
-  waited?: number
   /** When it ended on this device. It is in no list any more, and goes once the others have been told. */
   over?: number
   /** Derived like the roster: this account was brought in by somebody who may do so no more. */

@@ -946,7 +946,6 @@ export const am: Words = {
   'grp.invitedMany': 'ብዙ ሰዎችን ጋብዘዋል፦ መሥራቹ ተጨማሪ ማከል ይችላል',
   'grp.needFullCard': 'የአባሉ ሙሉ ካርድ ያስፈልጋል (አድራሻ እና የማድረሻ ወረፋ)',
   'grp.migrated': 'ተዛውሯል',
-  'grp.behind': 'ይህ ቅጂ ከቡድኑ የቆየ ነው። አባላቱ እስኪመልሱ ይጠብቁ፦ ይህ አንድ ሰዓት ሊወስድ ይችላል።',
   'grp.errApply': 'ስህተት',
   'grp.onlyCreatorRemove': 'አባላትን ማስወገድ የሚችለው መሥራቹ ብቻ ነው',
   'grp.onlyCreator': 'መሥራቹ ብቻ',

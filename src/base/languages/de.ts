@@ -945,7 +945,6 @@ export const de: Words = {
   'grp.invitedMany': 'Du hast schon viele eingeladen: Weitere fügt hinzu, wer die Gruppe gegründet hat',
   'grp.needFullCard': 'gebraucht wird die volle Karte des Mitglieds (Adresse + Briefkasten)',
   'grp.migrated': 'umgezogen',
-  'grp.behind': 'Diese Kopie ist älter als die Gruppe. Warte, bis ihre Mitglieder geantwortet haben: Das kann eine Stunde dauern.',
   'grp.errApply': 'Fehler',
   'grp.onlyCreatorRemove': 'entfernen kann nur, wer die Gruppe gegründet hat',
   'grp.onlyCreator': 'nur wer sie gegründet hat',

@@ -950,7 +950,6 @@ export const eo: Words = {
   'grp.invitedMany': 'Vi jam invitis multajn: la kreinto povas aldoni pliajn',
   'grp.needFullCard': 'necesas la plena adreso de la membro (kun livervico)',
   'grp.migrated': 'translokita',
-  'grp.behind': 'Ĉi tiu kopio estas pli malnova ol la grupo. Atendu, ĝis la membroj respondos: tio povas daŭri horon.',
   'grp.errApply': 'eraro',
   'grp.onlyCreatorRemove': 'nur la kreinto povas forigi membrojn',
   'grp.onlyCreator': 'nur la kreinto',

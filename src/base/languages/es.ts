@@ -945,7 +945,6 @@ export const es: Words = {
   'grp.invitedMany': 'Ya has invitado a muchas personas: las demás las añade quien creó el grupo',
   'grp.needFullCard': 'hace falta la ficha completa del miembro (dirección + cola de entrega)',
   'grp.migrated': 'trasladado',
-  'grp.behind': 'Esta copia es más antigua que el grupo. Espera a que respondan los miembros: puede tardar una hora.',
   'grp.errApply': 'error',
   'grp.onlyCreatorRemove': 'solo quien creó el grupo puede quitar miembros',
   'grp.onlyCreator': 'solo quien lo creó',

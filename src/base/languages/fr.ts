@@ -945,7 +945,6 @@ export const fr: Words = {
   'grp.invitedMany': 'Vous avez déjà invité beaucoup de monde : le créateur peut en ajouter',
   'grp.needFullCard': 'il faut la fiche complète du membre (adresse + file de livraison)',
   'grp.migrated': 'transféré',
-  'grp.behind': 'Cette copie est plus ancienne que le groupe. Attendez la réponse des membres : cela peut prendre une heure.',
   'grp.errApply': 'erreur',
   'grp.onlyCreatorRemove': 'seul le créateur peut retirer des membres',
   'grp.onlyCreator': 'créateur seulement',

@@ -950,7 +950,6 @@ export const ha: Words = {
   'grp.invitedMany': 'Ka gayyaci mutane da yawa: wanda ya buɗe rukunin zai iya ƙara wasu',
   'grp.needFullCard': 'ana buƙatar cikakken katin mamba (adireshi da layin isarwa)',
   'grp.migrated': 'an sabunta tsarinsa',
-  'grp.behind': 'Wannan kwafin ya girmi rukunin. Jira mambobinsa su amsa: zai iya ɗaukar awa ɗaya.',
   'grp.errApply': 'kuskure',
   'grp.onlyCreatorRemove': 'wanda ya buɗe rukunin ne kaɗai yake cire mambobi',
   'grp.onlyCreator': 'sai wanda ya buɗe shi',

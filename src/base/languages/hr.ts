@@ -945,7 +945,6 @@ export const hr: Words = {
   'grp.invitedMany': 'Već ste pozvali mnoge: dalje poziva osnivač',
   'grp.needFullCard': 'potrebna je puna kartica člana (adresa + red isporuke)',
   'grp.migrated': 'preneseno',
-  'grp.behind': 'Sigurnosna kopija starija je od grupe. Pričekajte da članovi odgovore: to može trajati sat vremena.',
   'grp.errApply': 'pogreška',
   'grp.onlyCreatorRemove': 'samo osnivač može uklanjati',
   'grp.onlyCreator': 'samo osnivač',

@@ -950,7 +950,6 @@ export const ig: Words = {
   'grp.invitedMany': 'Ị kpọbatala ọtụtụ mmadụ: onye mepụtara ya nwere ike itinyekwu',
   'grp.needFullCard': 'kaadị ya zuru ezu dị mkpa (adreesị na ahịrị nnyefe)',
   'grp.migrated': 'ebufela',
-  'grp.behind': 'Nnomi a ka otu ahụ ochie. Chere ka ndị otu zaa: nke a nwere ike iwe otu awa.',
   'grp.errApply': 'njehie',
   'grp.onlyCreatorRemove': 'naanị onye mepụtara ya na-ewepụ mmadụ',
   'grp.onlyCreator': 'naanị onye mepụtara ya',

@@ -945,7 +945,6 @@ export const it: Words = {
   'grp.invitedMany': 'Hai già invitato molte persone: le altre le aggiunge chi ha creato il gruppo',
   'grp.needFullCard': 'serve la scheda completa del membro (indirizzo + coda di consegna)',
   'grp.migrated': 'trasferito',
-  'grp.behind': 'Questa copia è più vecchia del gruppo. Aspetta che i membri rispondano: può volerci un’ora.',
   'grp.errApply': 'errore',
   'grp.onlyCreatorRemove': 'solo chi ha creato il gruppo può rimuovere',
   'grp.onlyCreator': 'solo chi l’ha creato',

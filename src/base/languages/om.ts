@@ -950,7 +950,6 @@ export const om: Words = {
   'grp.invitedMany': 'Nama baay’ee affeerteerta: hundeessaan dabaluu danda’a',
   'grp.needFullCard': 'kaardii guutuu miseensaa barbaachisa (teessoo fi toora ergaa)',
   'grp.migrated': 'darbeera',
-  'grp.behind': 'Koppiin kun garee caalaa moofaadha. Hamma miseensonni deebisanitti eegi: kun sa’aatii tokko fudhachuu danda’a.',
   'grp.errApply': 'dogoggora',
   'grp.onlyCreatorRemove': 'hundeessaa qofatu miseensa baasa',
   'grp.onlyCreator': 'hundeessaa qofa',

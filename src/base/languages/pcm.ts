@@ -950,7 +950,6 @@ export const pcm: Words = {
   'grp.invitedMany': 'You don invite plenty people already: di person wey make di group fit add more',
   'grp.needFullCard': 'we need di member full address (with delivery line)',
   'grp.migrated': 'e don move',
-  'grp.behind': 'Dis copy old pass di group. Wait till im members answer: e fit take one hour.',
   'grp.errApply': 'error',
   'grp.onlyCreatorRemove': 'na only di person wey make am fit remove members',
   'grp.onlyCreator': 'only di person wey make am',

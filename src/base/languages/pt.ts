@@ -945,7 +945,6 @@ export const pt: Words = {
   'grp.invitedMany': 'Você já convidou muita gente: agora quem criou o grupo adiciona',
   'grp.needFullCard': 'é preciso a ficha completa do membro (endereço + fila de entrega)',
   'grp.migrated': 'transferido',
-  'grp.behind': 'Esta cópia é mais antiga que o grupo. Espere os membros responderem: pode levar uma hora.',
   'grp.errApply': 'erro',
   'grp.onlyCreatorRemove': 'só quem criou o grupo pode remover',
   'grp.onlyCreator': 'só quem criou',

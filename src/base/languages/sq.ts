@@ -950,7 +950,6 @@ export const sq: Words = {
   'grp.invitedMany': 'Ke ftuar tashmë shumë veta: të tjerët mund t’i shtojë krijuesi',
   'grp.needFullCard': 'duhet adresa e plotë e anëtarit (bashkë me radhën e dërgesës)',
   'grp.migrated': 'u zhvendos',
-  'grp.behind': 'Kjo kopje është më e vjetër se grupi. Prit derisa të përgjigjen anëtarët: mund të zgjasë një orë.',
   'grp.errApply': 'gabim',
   'grp.onlyCreatorRemove': 'vetëm krijuesi heq anëtarë',
   'grp.onlyCreator': 'vetëm krijuesi',

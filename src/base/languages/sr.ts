@@ -945,7 +945,6 @@ export const sr: Words = {
   'grp.invitedMany': 'Već ste pozvali mnoge: dalje poziva osnivač',
   'grp.needFullCard': 'potrebna je puna kartica člana (adresa + red isporuke)',
   'grp.migrated': 'preneto',
-  'grp.behind': 'Rezervna kopija je starija od grupe. Sačekajte da članovi odgovore: to može trajati sat.',
   'grp.errApply': 'greška',
   'grp.onlyCreatorRemove': 'samo osnivač može da uklanja',
   'grp.onlyCreator': 'samo osnivač',

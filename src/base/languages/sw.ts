@@ -944,7 +944,6 @@ export const sw: Words = {
   'grp.invitedMany': 'Umekwisha kualika wengi: muundaji anaweza kuongeza zaidi',
   'grp.needFullCard': 'anwani kamili ya mshiriki inahitajika (pamoja na foleni ya uwasilishaji)',
   'grp.migrated': 'imehamishwa',
-  'grp.behind': 'Nakala hii ni ya zamani kuliko kikundi. Subiri hadi washiriki wajibu: huenda ikachukua saa moja.',
   'grp.errApply': 'hitilafu',
   'grp.onlyCreatorRemove': 'muundaji pekee ndiye anaweza kuondoa washiriki',
   'grp.onlyCreator': 'muundaji pekee',

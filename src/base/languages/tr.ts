@@ -944,7 +944,6 @@ export const tr: Words = {
   'grp.invitedMany': 'Zaten çok kişi davet ettiniz: kurucu daha fazlasını ekleyebilir',
   'grp.needFullCard': 'üyenin tam adresi gerekli (teslim sırasıyla birlikte)',
   'grp.migrated': 'taşındı',
-  'grp.behind': 'Bu kopya gruptan eski. Üyeler yanıt verene kadar bekleyin: bir saat sürebilir.',
   'grp.errApply': 'hata',
   'grp.onlyCreatorRemove': 'yalnızca kurucu üye çıkarabilir',
   'grp.onlyCreator': 'yalnızca kurucu',

@@ -950,7 +950,6 @@ export const yo: Words = {
   'grp.invitedMany': 'O ti pe ọ̀pọ̀ ènìyàn: ẹni tó dá a sílẹ̀ lè fi kún un',
   'grp.needFullCard': 'a nílò káàdì kíkún rẹ̀ (àdírẹ́sì àti ìlà ìfijíṣẹ́)',
   'grp.migrated': 'a ti kó o lọ',
-  'grp.behind': 'Ẹ̀dà yìí pẹ́ ju ẹgbẹ́ lọ. Dúró kí àwọn ọmọ ẹgbẹ́ dáhùn: ó lè gba wákàtí kan.',
   'grp.errApply': 'àṣìṣe',
   'grp.onlyCreatorRemove': 'ẹni tó dá a sílẹ̀ nìkan ló lè yọ ènìyàn kúrò',
   'grp.onlyCreator': 'ẹni tó dá a sílẹ̀ nìkan',

@@ -47,10 +47,6 @@ export const groups: TextTable = {
     ru: 'нужна полная карта участника (адрес + очередь доставки)', en: 'need the member’s full card (address + delivery queue)',
   },
   'grp.migrated': { ru: 'мигрировано', en: 'migrated' },
-  'grp.behind': {
-    ru: 'Резервная копия старее группы. Подождите, пока ответят участники: это может занять час.',
-    en: 'This copy is older than the group. Wait until its members have answered: this may take an hour.',
-  },
   'grp.errApply': { ru: 'ошибка', en: 'error' },
   'grp.onlyCreatorRemove': { ru: 'только создатель может удалять', en: 'only the creator can remove members' },
   'grp.onlyCreator': { ru: 'только создатель', en: 'creator only' },
