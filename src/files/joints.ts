@@ -6,7 +6,7 @@ import { state } from '../state/state.ts'
 import { plugStore, wentToArchive } from '../store/index.ts'
 import { sendKey } from './engine/marks.ts'
 import { f2, loadFiles, recordOf, savedFiles } from './records.ts'
-import { followToArchive, takeOverMarks } from './receiving/download.ts'
+import { dropHalfFiles, followToArchive, takeOverMarks } from './receiving/download.ts'
 import { hurryOlderRoad, olderRoadAgain, plugOlderRoad } from './road.ts'
 import { fileMarks } from './sending/marks.ts'
 import { hurryUploads } from './sending/queue.ts'
@@ -31,7 +31,7 @@ export function joinFiles(): void {
     fileMarks,
     fileIsOffered: ({ id }) => !!recordOf(id),
   })
-  plugStore({ heldRecords: () => Object.keys(f2.out).map(sendKey) })
+  plugStore({ heldRecords: () => Object.keys(f2.out).map(sendKey), dropHalfFiles })
   wentToArchive.on(followToArchive)
   recordReplaced.on(() => {
     for (const { messages } of [...Object.values(state.contacts), ...Object.values(state.groups)]) takeOverMarks(messages)

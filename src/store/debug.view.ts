@@ -39,8 +39,7 @@ export const open = {
 export const driven = {
   gc: gcFiles,
   async chPruneForTest(strict = false): Promise<true> {
-    await pruneForQuota(false)
-    if (strict) await pruneForQuota(true)
+    for await (const _ of pruneForQuota(strict));
     saveNow('debug')
     return true
   },
