@@ -4,7 +4,7 @@ import { messageOf as wordsOf } from '../base/errors.ts'
 import { DAY_MS, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { established, mail, sidOf } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
-import { markLeft } from '../store/index.ts'
+import { fateOf, markWaiting } from '../store/index.ts'
 import { may, saveSoft } from '../vault/index.ts'
 import { ports } from './ports.ts'
 import { f2, messageOf, ofGroup, repaint } from './records.ts'
@@ -42,8 +42,7 @@ function linkAgain(): void {
     const m = messageOf(record)
     if (!m || m.st === 2 || !established(record.k) || (sidOf(record.k) === record.sid && m.sctr !== undefined)) continue
     record.ph = 1
-    // Its pieces lie on the relays.
-    markLeft(m)
+    markWaiting(m)
     saveSoft('f2')
     repaint(m)
   }
@@ -68,7 +67,8 @@ function clearUp(record: OutRecord): void {
   if (now() - record.at > F2_TTL_MS + DAY_MS) {
     const m = messageOf(record)
     // Nor did the other side ever hear of it.
-    if (m?.prog !== undefined) {
+    const fate = m && fateOf(m)
+    if (fate === 'uploads' || (fate === 'waits' && !ofGroup(record))) {
       noteFailed(record)
       repaint(m)
     }

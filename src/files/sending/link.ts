@@ -4,7 +4,7 @@ import { now } from '../../base/time.ts'
 import { established, expiryFor, nextCounter, sendFrame, sendPresence, sidOf, wireOut, withSendLock } from '../../messaging/index.ts'
 import { state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
-import { armSweep, linkIsHere, markLinked, markUploading } from '../../store/index.ts'
+import { armSweep, linkIsHere, markLeft, markLinked, markUploading, markWaiting } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { fileFrame, MAIL_LINK, randFid } from '../frames.ts'
 import { ports } from '../ports.ts'
@@ -20,6 +20,8 @@ export async function sendLink(record: OutRecord): Promise<Standstill | null> {
     record.ph = 3
     // No later session brings it either.
     delete record.sid
+    const m = messageOf(record)
+    if (m) markLeft(m)
     save('f2')
     return null
   }
@@ -50,7 +52,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   const { k } = record
   // The same each time: by it a reader says which film they have not played.
   const fid = m.file.fid ? unhex(m.file.fid) : randFid()
-  const before = { ph: record.ph, sid: record.sid, prog: m.prog, sctr: m.sctr, fid: m.file.fid }
+  const before = { ph: record.ph, sid: record.sid, prog: m.prog, waits: m.pending, sctr: m.sctr, fid: m.file.fid }
   // All of it stands before the frame is sealed: the save that lets the frame leave carries it.
   record.ph = 2
   record.at = now()
@@ -72,6 +74,7 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
   if (before.sid) record.sid = before.sid
   else delete record.sid
   if (before.prog !== undefined) markUploading(m, before.prog)
+  else if (before.waits) markWaiting(m)
   if (before.sctr !== undefined) m.sctr = before.sctr
   else delete m.sctr
   if (before.fid) m.file.fid = before.fid

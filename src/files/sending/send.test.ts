@@ -9,7 +9,7 @@ import { run } from '../../state/run.ts'
 import { SAVED_KEY, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
 import { archPutAll, archRead } from '../../store/archive.ts'
-import { BLOB_CHUNK, gcFiles, loadFileWhole, markStopped, newChunkedId, storeChunks, storeFile } from '../../store/index.ts'
+import { BLOB_CHUNK, fateOf, gcFiles, loadFileWhole, markStopped, newChunkedId, storeChunks, storeFile } from '../../store/index.ts'
 import { CAPABILITY, encodeResponse, HOLD_WORK_BITS } from '../../wire/index.ts'
 import { f2, loadFiles, recordOf } from '../records.ts'
 import { fileState } from '../state.ts'
@@ -189,7 +189,7 @@ test('a link that can go no more, since its keys stayed at another device, is tr
   expect(record.ph).toBe(1)
   expect([await sendLink(record), record.ph]).toEqual([null, 3])
   filesTick()
-  expect([record.ph, m.failed]).toEqual([3, undefined])
+  expect([record.ph, fateOf(m)]).toEqual([3, 'sent'])
 })
 
 test('a tab that another one took over from uploads no further piece, and the file goes on where it writes', async () => {
