@@ -53,13 +53,25 @@
     }
   } catch (_blocked) { /* text at its plain size */ }
 
+  // Nothing after this script could say it: an older engine does not even read the code, and reloads would go on for ever.
+  var lacks = ''
+  try {
+    new RegExp('(?<!a)b')
+    if (![].toSorted) lacks = 'boot.old'
+  } catch (_older) { lacks = 'boot.old' }
+  try {
+    if (!lacks && !(window.WebAssembly && window.localStorage && window.indexedDB)) lacks = 'boot.forbidden'
+  } catch (_refused) { lacks = 'boot.forbidden' }
+  window.__zelnaLacks = lacks
+
   // The words of the person's language come beside the code, not after it.
+  var found = null
   try {
     var files = document.querySelector('script[type="importmap"]').textContent
     var wordsOf = function (code) { return files.match('"(/assets/words-' + code + '-first-[^"]+)"') }
     var chosen = null
     try { chosen = localStorage.getItem('zelna_lang') } catch (_blocked) { /* the system's */ }
-    var found = (chosen && wordsOf(chosen)) || wordsOf(navigator.language.split('-')[0].toLowerCase()) || wordsOf('ru')
+    found = (chosen && wordsOf(chosen)) || wordsOf(navigator.language.split('-')[0].toLowerCase()) || wordsOf('ru')
     if (found) {
       var ahead = document.createElement('link')
       ahead.rel = 'preload'
@@ -77,7 +89,7 @@
     if (prompt) prompt.remove()
   }
 
-  window.__zelnaWatch = setTimeout(function () {
+  var ask = function (title, why, reload) {
     if (window.__zelnaBooted || document.getElementById('bootErr')) return
     var add = function (parent, tag, style, text) {
       var element = document.createElement(tag)
@@ -92,12 +104,24 @@
       + 'background:var(--surface,#0e1013);color:var(--text,#e9ebef)')
     layer.id = 'bootErr'
     layer.setAttribute('role', 'alert')
-    add(layer, 'h1', 'margin:0;font-size:22px;line-height:1.3', 'Zelna не загрузился')
-    add(layer, 'p', 'margin:0 0 12px;font-size:16px', 'Соединение подвисло. Перезагрузите страницу.')
+    add(layer, 'h1', 'margin:0;font-size:22px;line-height:1.3', title)
+    add(layer, 'p', 'margin:0 0 12px;max-width:46ch;font-size:16px', why)
     var button = add(layer, 'button', 'min-height:48px;padding:0 28px;border:0;border-radius:12px;font:600 16px system-ui,sans-serif;'
-      + 'background:#ff6b1a;color:#0a1a2b;cursor:pointer', 'Перезагрузить')
+      + 'background:#ff6b1a;color:#0a1a2b;cursor:pointer', reload)
     button.onclick = function () {
       try { location.reload() } catch (_refused) { /* nothing else to offer */ }
     }
+  }
+
+  window.__zelnaWatch = setTimeout(function () {
+    ask('Zelna не загрузился', 'Соединение подвисло. Перезагрузите страницу.', 'Перезагрузить')
   }, 15000)
+
+  if (lacks && found && window.fetch) {
+    fetch(found[1]).then(function (answer) { return answer.json() }).then(function (words) {
+      var say = function () { ask(words['boot.failTitle'], words[lacks], words['boot.reload']) }
+      if (document.body) say()
+      else document.addEventListener('DOMContentLoaded', say)
+    })['catch'](function () { /* the watch says that something hangs */ })
+  }
 })()

@@ -1,6 +1,7 @@
 /** `npm run build`: the folder to serve, for relays of one's own. */
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { brotliCompressSync } from 'node:zlib'
+import { foreignRules } from '../src/registry/index.ts'
 import { knownNames } from './checkpoint.ts'
 import { deployPage } from './deploy.ts'
 import { flagsFor } from './flags.ts'
@@ -17,6 +18,8 @@ if (GENESIS && !existsSync(GENESIS)) throw new Plain(`GENESIS=${GENESIS}: there 
 const genesis = GENESIS ? new Uint8Array(readFileSync(GENESIS)) : undefined
 // The file says which registry its network has. Of the first one a page needs no newer word: it steps there from the beginning.
 const isFirst = !!genesis && Buffer.from(genesis.subarray(0, 8)).toString() === 'ZEVIVED1'
+const foreign = genesis && !isFirst && foreignRules(genesis)
+if (foreign) throw new Plain(`GENESIS=${GENESIS}: ${foreign}`)
 await deployPage('dist', flagsFor(lines), { releaseKey: key, isFirst, names: genesis && (isFirst ? Promise.resolve({ genesis }) : knownNames(genesis, lines)) })
 // Packed with more patience than a server has while somebody waits. Not the page: its name outlives its content.
 for (const name of readdirSync('dist/assets').filter((file) => /\.(js|json|css|wasm)$/.test(file))) {

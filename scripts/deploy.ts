@@ -11,7 +11,7 @@ import { build, minifySync, type Plugin, type Rolldown } from 'vite'
 import { buildDecoys } from './decoys.ts'
 import { configScript, namesFile, publisherKeys, type Flags, type KnownNames } from './flags.ts'
 import { languageFiles, textsApart } from './languages.ts'
-import { assemblePage } from './page.ts'
+import { assemblePage, firstScript } from './page.ts'
 import { signRelease } from './release.ts'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
@@ -104,7 +104,7 @@ export function writePage(out: string, startFiles: readonly string[], flags: Fla
 
   const attributes = (path: string) => `="${path}" integrity="${digests.get(path)}"`
   const importMap = JSON.stringify({ integrity: Object.fromEntries(table) })
-  const prepaint = minifySync('prepaint.js', readFileSync(join(ROOT, 'page/prepaint.js'), 'utf8')).code.trim()
+  const prepaint = minifySync('prepaint.js', firstScript()).code.trim()
   const head = [
     `<meta http-equiv="Content-Security-Policy" content="${policy([importMap, prepaint], flags)}">`,
     `<script type="importmap">${importMap}</script>`,

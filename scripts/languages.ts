@@ -11,7 +11,7 @@ import { cycle } from '../src/decoys/texts/cycle.ts'
 import { frame } from '../src/decoys/texts/frame.ts'
 import { gate } from '../src/decoys/texts/gate.ts'
 import { names } from '../src/decoys/texts/names.ts'
-import { assemblePage } from './page.ts'
+import { assemblePage, firstScript } from './page.ts'
 
 const disguises: Record<string, TextTable> = { bp, cycle, frame, gate, names }
 
@@ -53,7 +53,7 @@ export function languageFiles(): Plugin {
     generateBundle(_options, files) {
       const start = Object.values(files).find((file) => file.type === 'chunk' && file.isEntry && file.name === 'zelna') as Rolldown.OutputChunk
       const code = [start, ...start.imports.map((name) => files[name] as Rolldown.OutputChunk)].map((chunk) => chunk.code).join('\n')
-      const first = saidBy(code + assemblePage().html)
+      const first = saidBy(code + assemblePage().html + firstScript())
       for (const [language] of LANGS) {
         const words = Object.entries(wholeLanguage(language))
         const emit = (name: string, part: typeof words): unknown => this.emitFile({ type: 'asset', name, source: JSON.stringify(Object.fromEntries(part)) })

@@ -21,6 +21,9 @@ import { icons, mark } from '../src/kit/icons.ts'
 
 const PAGE_DIR = fileURLToPath(new URL('../page/', import.meta.url))
 
+/** The page's first script, as it is written. */
+export const firstScript = (): string => readFileSync(join(PAGE_DIR, 'prepaint.js'), 'utf8')
+
 const attributeOf: Record<string, string> = { ph: 'placeholder', title: 'title', aria: 'aria-label' }
 
 /**

@@ -1,10 +1,9 @@
 /** The page as it is worked on: from its sources, with hot reload. */
-import { readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
 import type { Words } from '../src/base/text.ts'
 import { decoyManifest, decoyPage, DECOYS, type DecoyName } from './decoys.ts'
 import { configScript, namesFile, type Flags, type KnownNames } from './flags.ts'
-import { assemblePage } from './page.ts'
+import { assemblePage, firstScript } from './page.ts'
 
 const client = { folder: 'page/', styles: ['/page/style.css'], module: '/src/app/main.ts' }
 /** Every piece of the interface on one page; never deployed. */
@@ -50,7 +49,7 @@ export function sourcePage(flags?: Flags, names?: KnownNames): Plugin {
           for (const problem of problems) server.config.logger.warn(problem)
           const head = [
             '<script type="importmap">{"integrity":{}}</script>',
-            shown === client ? `<script>${readFileSync('page/prepaint.js', 'utf8')}</script>` : '',
+            shown === client ? `<script>${firstScript()}</script>` : '',
             ...shown.styles.map((href) => `<link rel="stylesheet" href="${href}">`),
           ]
           const scripts = [`<script>${config}</script>`, `<script type="module" src="${shown.module}"></script>`]

@@ -1,7 +1,7 @@
 /** The registry of names in a relay: nothing until it is given the file that the network's registry begins with. */
 import { bytesEq, hex } from '../../src/base/bytes.ts'
 import { sleep, span } from '../../src/base/time.ts'
-import { chainId, readGenesis, Refusal, RULES, rulesOf } from '../../src/registry/index.ts'
+import { chainId, foreignRules, readGenesis, Refusal } from '../../src/registry/index.ts'
 import { CAPABILITY } from '../../src/wire/index.ts'
 import type { Handlers } from '../handlers.ts'
 import { nothing, type Goods } from '../links/goods.ts'
@@ -54,9 +54,8 @@ export class Names {
 
   /** Another file is another network: what was kept of the one before stays where it is. */
   async begin(genesis: Uint8Array): Promise<void> {
-    const rules = rulesOf(genesis)
-    if (rules > RULES) throw new Error('this relay is too old for this registry of names: install the version that the others run')
-    if (rules < RULES) throw new Error('this registry of names began by older rules: run the version that its relays run, or begin it anew (npm run genesis -- FILE --from DATA)')
+    const foreign = foreignRules(genesis)
+    if (foreign) throw new Error(foreign)
     // What is no such file ends nothing.
     readGenesis(genesis)
     this.latest = genesis

@@ -3,6 +3,8 @@ import { t } from '../base/text.ts'
 import { el, make } from '../kit/index.view.ts'
 
 const TITLE = 'boot.failTitle'
+/** What the page's first script found missing in this browser: the key of the words for it. Whatever failed then failed of that. */
+const lacking = (): string => (globalThis as { __zelnaLacks?: string }).__zelnaLacks ?? ''
 
 /** At most one such screen stands, the watchdog's included; a later message replaces the text of its message line. */
 export function showBootError(error?: unknown, message?: string): void {
@@ -13,7 +15,7 @@ export function showBootError(error?: unknown, message?: string): void {
     hideLoadingCover()
     const standing = el('bootErr')
     if (standing) {
-      if (message) standing.children[1]!.textContent = message
+      if (message && !lacking()) standing.children[1]!.textContent = message
       return
     }
     const screen = make('div')
@@ -22,7 +24,7 @@ export function showBootError(error?: unknown, message?: string): void {
     const reload = make('button', 'btn primary', t('boot.reload'))
     reload.type = 'button'
     reload.addEventListener('click', () => location.reload())
-    screen.append(make('h1', '', t(TITLE)), make('p', '', message || t('boot.failBody')), reload)
+    screen.append(make('h1', '', t(TITLE)), make('p', '', lacking() ? t(lacking()) : message || t('boot.failBody')), reload)
     ;(document.body || document.documentElement).append(screen)
   } catch {
     // Nothing is left to show it with; the console has the reason.

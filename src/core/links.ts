@@ -66,8 +66,8 @@ export function link_parse(text: string): LinkInfo {
 /** What an app link or a web link carries, with an optional start parameter behind it. `text`: the link and what follows it. */
 function link(text: string, body: string, form: LinkForm): LinkInfo {
   const start = START.exec(body)
-  // Browsers put a slash behind a link that names nothing more.
-  const whole = !start && body.includes('?') ? 'bad' : addressOrName((start?.[1] ?? body).replace(/^([^/]*)\/$/, '$1'))
+  // Of a domain's page it belongs to the path. Browsers put a slash behind a link that names nothing more.
+  const whole = !start && /^[^/]*\?/.test(body) ? 'bad' : addressOrName((start?.[1] ?? body).replace(/^([^/]*)\/$/, '$1'))
   // Whoever copies a message has the words behind its link, too.
   const parsed = typeof whole === 'string' ? addressIn(text) ?? whole : whole
   // A link is for tapping and for QR codes: an extended address is too long for both, and out of date within weeks.

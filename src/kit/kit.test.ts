@@ -207,6 +207,10 @@ test('one menu at a time, walked by arrows, and the press that closes it does no
   expect(document.activeElement?.textContent).toBe('b')
   press('ArrowDown')
   expect(document.activeElement?.textContent).toBe('<i>a</i>')
+  press('End')
+  expect(document.activeElement?.textContent).toBe('b')
+  press('Home')
+  expect(document.activeElement?.textContent).toBe('<i>a</i>')
   press('Escape')
   expect([menuOpen(), document.activeElement, opener.getAttribute('aria-expanded')]).toEqual([false, opener, 'false'])
   // On from where it was opened, with nothing left open behind.

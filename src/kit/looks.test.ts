@@ -38,6 +38,7 @@ beforeEach(() => {
   document.body.innerHTML = ''
   document.body.style.fontSize = '14.5px'
   lightSystem = false
+  vi.stubGlobal('indexedDB', {})
   vi.stubGlobal('matchMedia', (query: string) => ({ matches: query.includes('light') && lightSystem, addEventListener() {} }))
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
@@ -104,6 +105,22 @@ test('a start that hangs asks to reload after 15 s, and a late success takes the
   ;(globalThis as unknown as { __zelnaBootOk(): void }).__zelnaBootOk()
   vi.advanceTimersByTime(20_000)
   expect(document.getElementById('bootErr')).toBeNull()
+})
+
+test.each([
+  ['too old', 'boot.old', () => vi.spyOn(globalThis, 'RegExp').mockImplementation(() => { throw new SyntaxError('invalid group') })],
+  ['forbidden to compute', 'boot.forbidden', () => vi.stubGlobal('WebAssembly', undefined)],
+  ['forbidden to store', 'boot.forbidden', () => vi.stubGlobal('indexedDB', null)],
+])('a browser that is %s is told so, in its own language, and not that its connection hangs', async (_why, key, lose) => {
+  document.head.innerHTML += '<script type="importmap">{"a":"/assets/words-en-first-x.json"}</script>'
+  localStorage.setItem('zelna_lang', 'en')
+  const words = { 'boot.failTitle': 'No start. ', 'boot.reload': ' Reload', 'boot.old': 'Too old.', 'boot.forbidden': 'Forbidden.' }
+  vi.stubGlobal('fetch', vi.fn(async () => ({ json: async () => words })))
+  const lost = lose()
+  runPrepaint()
+  if ('mockRestore' in lost) lost.mockRestore()
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(document.getElementById('bootErr')!.textContent).toBe(`No start. ${words[key as 'boot.old']} Reload`)
 })
 
 test('a page left open follows the system from dark to light', async () => {

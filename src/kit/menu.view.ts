@@ -106,6 +106,8 @@ function menuKeys(event: KeyboardEvent): void {
   if (event.key === 'Escape') closeMsgMenu()
   else if (event.key === 'ArrowDown') items[(at + 1) % items.length]?.focus()
   else if (event.key === 'ArrowUp') items.at(at <= 0 ? -1 : at - 1)?.focus()
+  else if (event.key === 'Home') items[0]?.focus()
+  else if (event.key === 'End') items.at(-1)?.focus()
   // It chooses nothing yet, and must not send what is being written under the menu.
   else if (event.key !== 'Enter' || at >= 0) return
   event.preventDefault()

@@ -13,6 +13,14 @@ import { demand, Refusal } from './refusal.ts'
 export const RULES = 2
 export const rulesOf = (genesis: Uint8Array): number => genesis[8] ?? 0
 
+/** Why this version takes no part in the registry of this file, in words for whoever runs it. */
+export function foreignRules(genesis: Uint8Array): string | undefined {
+  const rules = rulesOf(genesis)
+  if (rules > RULES) return 'this version is too old for this registry of names: install the one that the others run'
+  if (rules < RULES) return 'this registry of names began by older rules: run the version that its relays run, or begin it anew (npm run genesis -- FILE --from DATA)'
+  return undefined
+}
+
 const NONE = new Uint8Array(32)
 
 export interface Beginning {

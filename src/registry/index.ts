@@ -9,7 +9,7 @@ export { entryStatement, isSignedBy, ownerIn, signEntry, signerOf, writeBody } f
 export { readText, writeText } from './codes.ts'
 export { bookRowOf, groupOf, tableRow, TRIAL_WORK, weigh, writeGenesis } from './founding.ts'
 export type { Founding, Station } from './founding.ts'
-export { bookHash, readGenesis, RULES, rulesOf } from './genesis.ts'
+export { bookHash, foreignRules, readGenesis, RULES, rulesOf } from './genesis.ts'
 export { blockId, chainId, digest, entryId, GRID_S, LINE_S, NET, NO_LEAVES, NO_NOTES, operatorId, rowId, STEP_S, T0, tableHash, weekOf } from './hashes.ts'
 export { openHint, openOrigin, originTag, olderPin, ownerPin, sealHint, sealOrigin } from './hints.ts'
 export type { Hint } from './hints.ts'

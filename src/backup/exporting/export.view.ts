@@ -92,6 +92,8 @@ async function stream(
     const done = await bkWrite(sink, man, rec, key, salt, { abort, onProgress: bkProgWrite })
     bkProgClose()
     if (!isComplete(done)) return () => uiAlert(t('bk.partial', { size: bkFmt(done.written), n: done.records }))
+    // Its person may have told the browser not to keep it, and nobody hears of that.
+    if (sink.tier === 'blob') return () => uiAlert(t('bk.unproven'))
     bkCopied()
     return () => toast(t('bk.done', { size: bkFmt(done.written), n: done.records }))
   } catch (error) {

@@ -13,6 +13,14 @@ export const boot: TextTable = {
     ru: 'Проверьте соединение и перезагрузите страницу.',
     en: 'Check your connection and reload the page.',
   },
+  'boot.old': {
+    ru: 'Этот браузер слишком старый для Zelna. Обновите его или откройте Zelna в другом. На iPhone нужна iOS 16.4 или новее.',
+    en: 'This browser is too old for Zelna. Update it, or open Zelna in another one. An iPhone needs iOS 16.4 or newer.',
+  },
+  'boot.forbidden': {
+    ru: 'Браузер запрещает то, без чего Zelna не работает: хранить данные или выполнять WebAssembly. Разрешите это для этой страницы в его настройках.',
+    en: 'This browser forbids what Zelna cannot work without: storing data, or running WebAssembly. Allow it for this page in the browser’s settings.',
+  },
   'boot.reload': { ru: 'Перезагрузить', en: 'Reload' },
   'boot.vaultIo': {
     ru: 'Хранилище аккаунта сейчас недоступно — ваши данные не тронуты. Перезапустите приложение.',

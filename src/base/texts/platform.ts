@@ -31,6 +31,10 @@ export const platform: TextTable = {
     ru: 'Браузер может стереть данные Zelna, когда на диске кончится место. Сохраните копию аккаунта.',
     en: 'Your browser may erase what Zelna keeps when the disk gets full. Save a copy of your account.',
   },
+  'pwa.persistWhy': {
+    ru: 'Браузер спрашивает о постоянном хранилище: с ним ваши чаты останутся, когда кончится место.',
+    en: 'Your browser asks about persistent storage: with it your chats stay when the disk gets full.',
+  },
   'pwa.install': { ru: 'Установите Zelna как приложение: так надёжнее.', en: 'Install Zelna as an application: it is safer there.' },
   'pwa.installBtn': { ru: 'Установить', en: 'Install' },
   'bkc.later': { ru: 'Позже', en: 'Later' },

@@ -2,6 +2,8 @@
 import { html, render, type TemplateResult } from 'lit-html'
 import { device } from '../../base/device.ts'
 import { _storagePersisted, ensurePersistentStorage } from '../../base/persistence.ts'
+import { toast } from '../../base/screens.ts'
+import { t } from '../../base/text.ts'
 import { applyI18n, el, icon } from '../../kit/index.view.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
@@ -10,6 +12,8 @@ import { inShell } from '../shell.ts'
 import { gateActive } from './gate.view.ts'
 import { askToInstall, installed, promptCame, promptHeld } from './prompt.ts'
 
+/** Without a question the answer is there by then. */
+const ASKS_MS = 1000
 const BANNERS = ['pwaDurability', 'pwaInstall'] as const
 type Banner = (typeof BANNERS)[number]
 
@@ -86,6 +90,8 @@ export function watchInstall(exporter?: () => Promise<unknown>): void {
   installed.on(hideInstallBanner)
   showInstallBanner()
   void ensurePersistentStorage().then(showDurabilityBanner)
+  // Firefox alone lays a question over the page, and does not say what for.
+  if (CSS.supports('-moz-appearance', 'none')) setTimeout(() => _storagePersisted === null && toast(t('pwa.persistWhy')), ASKS_MS)
   ageTimerArm(showDurabilityBanner)
   if (!navigator.storage?.persist) return
   const pressed = async (event: Event): Promise<void> => {

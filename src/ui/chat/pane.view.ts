@@ -126,6 +126,8 @@ export function wireChat(): void {
   fit()
   addEventListener('zelna:fs', fit)
   onLayoutChange(fit)
+  // What it was opened from stands elsewhere now.
+  onLayoutChange(closeMsgMenu)
 
   // Whoever goes straight to another chat never saw the one behind the settings: by then that one is open.
   settingsClosed.on(() => queueMicrotask(chatSeen))

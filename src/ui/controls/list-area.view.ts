@@ -101,6 +101,11 @@ function wireSearch(): void {
       renderContacts()
     }, TYPING_PAUSE_MS)
   })
+  el('searchClear')?.addEventListener('click', () => {
+    field!.value = ''
+    field!.dispatchEvent(new Event('input'))
+    field!.focus()
+  })
   // Whoever typed a name before names could be looked up would wait for nothing.
   namesMoved.on(() => {
     const query = field?.value.trim()

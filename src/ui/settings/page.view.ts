@@ -121,11 +121,13 @@ export function wire(): void {
   el('setLeaveSave')?.addEventListener('click', () => {
     closeModal('mSetLeave')
     if (netPane?.unsaved()) netPane.save()
-    if (maskUnsaved()) saveMask()
-    if (!serversChanged() || saveServersField()) return leave()
-    // What was refused would be lost by leaving: it stays on the screen to be mended.
-    setSettingsTab('net')
-    el('servers')?.focus()
+    const refused = maskUnsaved() && !saveMask() ? ['sec', 'maskCode'] as const
+      : serversChanged() && !saveServersField() ? ['net', 'servers'] as const : undefined
+    if (!refused) return leave()
+    // It would be lost by leaving: it stays on the screen to be mended.
+    const [pane, field] = refused
+    setSettingsTab(pane)
+    el(field)?.focus()
   })
   el('setLeaveDiscard')?.addEventListener('click', () => {
     closeModal('mSetLeave')

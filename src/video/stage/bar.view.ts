@@ -39,10 +39,14 @@ function slider(): HTMLInputElement {
     else vidSeekTo(wanted())
     vidLbSyncTime(wanted())
   })
-  seek.addEventListener('change', () => {
-    if (stage.load) stage.load.seeking = false
-    vidSeekTo(wanted())
-  })
+  // Who drags it back to where it was changes nothing, but lets go all the same.
+  for (const end of ['change', 'pointerup', 'pointercancel']) {
+    seek.addEventListener(end, () => {
+      if (!stage.load?.seeking) return
+      stage.load.seeking = false
+      vidSeekTo(wanted())
+    })
+  }
   return seek
 }
 

@@ -18,7 +18,7 @@ export function updateMiniPlayer(): void {
   player.hidden = !session
   if (!session) return
   miniPlayerDock(player)
-  el('pmName')!.textContent = session.name
+  el('pmName')!.textContent = session.name()
   el('pmDur')!.textContent = fmtDur(Math.round(session.dur))
   el('pmPlay')!.replaceChildren(iconNode(session.paused ? 'play' : 'pause'))
   caption(el('pmPlay'), t(session.paused ? 'voice.play' : 'voice.pause'))

@@ -30,8 +30,8 @@ export interface Speaker {
 
 export interface Playing {
   file: FileRef
-  /** Whose voice it is. */
-  name: string
+  /** Whose voice it is, in the language of the moment. */
+  name(): string
   /** The conversation that it stays with. */
   origin: ConversationKey
   clip: Clip
@@ -226,7 +226,7 @@ function nextVoice({ origin, file }: Playing, fits: (m: Message) => boolean): Me
 }
 
 export function nameAndPlace(m: Message, origin: ConversationKey): Pick<Playing, 'name' | 'origin'> {
-  return { name: conversation(origin)?.speaker(m) || conversation(origin)?.title || '', origin }
+  return { name: () => conversation(origin)?.speaker(m) || conversation(origin)?.title || '', origin }
 }
 
 // ── What is gone ─────────────────────────────────────────────────────────────────────────────────────────────────

@@ -1,5 +1,5 @@
 /** Above the field: whom the next text answers. */
-import { t } from '../../../base/text.ts'
+import { LANG, t } from '../../../base/text.ts'
 import { drawnLine, el, iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { cancelReply, quotedAuthor, replyTarget, type ReplyTarget } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
@@ -7,14 +7,16 @@ import { state } from '../../../state/state.ts'
 const QUOTE_SHOWN = 120
 
 let shown: ReplyTarget | null = null
+let spoken = ''
 
 export function renderReplyBar(): void {
   const bar = el('replyBar')
   if (!bar) return
   const armed = replyTarget()
   const target = armed?.text && armed.key === state.selected ? armed : null
-  if (target === shown) return
+  if (target === shown && spoken === LANG) return
   shown = target
+  spoken = LANG
   bar.hidden = !target
   if (!target) return bar.replaceChildren()
   const words = make('div', 'words')

@@ -58,6 +58,7 @@ test.each([
   ['anna.zelna/bar', '<anna.zelna>/bar'],
   ['zelna://annabel https://zelna.example/add#annabel', '<@annabel> <@annabel>'],
   ['(zelna://anna.zelna/docs/a.html), zelna://anna.zelna/', '(<anna.zelna/docs/a.html>), <anna.zelna>/'],
+  ['zelna://anna.zelna/docs?x=1#part. Seen zelna://anna.zelna/docs?', '<anna.zelna/docs?x=1#part>. Seen <anna.zelna/docs>?'],
   ['@annabel /start', '<@annabel> [/start]'],
 ])('names in a text: %s', (text, parts) => {
   expect(shown(messageParts(text, { names: true }))).toBe((parts || text).replace('[/start]', '/start'))
