@@ -55,7 +55,8 @@ export function backupPassFlow(create: boolean, question: PasswordQuestion = {})
         const wrong = await question.check(pw)
         if (settle !== done) return
         busy(false)
-        trouble.textContent = wrong
+        // Whoever has typed the next one meanwhile would read it as an answer to that.
+        trouble.textContent = first.value ? '' : wrong
         if (wrong !== null) return first.focus()
       }
       done(pw)
