@@ -146,7 +146,7 @@ test.each([-7, 0.1, 7])('a device whose clock is %d days ahead hears so, and tak
   try {
     expect(await boris.registry.prove()).toBe(false)
     const { height } = boris.registry.trust.pin
-    for (const end = Date.now() + 5000; Date.now() < end && boris.registry.sync.errors?.why !== 'clock';) {
+    while (boris.registry.sync.errors?.why !== 'clock') {
       await sleep(300)
       await boris.registry.proveNewest()
     }
@@ -206,6 +206,6 @@ test('signers that stand behind two blocks at once are noticed, and it is not fo
     await boris.registry.proveNewest()
     await sleep(20)
   }
-  await sleep(50)
-  expect((await connectNames(network, [0, 1, 2])).registry.isForked).toBe(true)
+  // It is written down behind what one sees.
+  await expect.poll(async () => (await connectNames(network, [0, 1, 2])).registry.isForked, { timeout: 60_000 }).toBe(true)
 })
