@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sleep } from '../src/base/time.ts'
 import { barriersOf, overflowOf } from './barriers.ts'
-import { addressOf, ask, bubble, online, openSaved, PATIENCE_MS, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
+import { addressOf, ask, bubble, lookAtSettings, online, openSaved, PATIENCE_MS, setPassword, talk, unlock, write, writeNotes } from './steps.ts'
 import { still, stored, type Stored } from './stored.ts'
 import { filesWith } from './traces.ts'
 import { openWorld, PHONE, type World } from './world.ts'
@@ -155,6 +155,7 @@ test('every step of it can be seen and reached, also in large text on a phone', 
   const { page } = anna
   const trouble = async () => [...(await barriersOf(page)), ...(await overflowOf(page))]
   await addressOf(page)
+  await lookAtSettings(page)
   await page.locator('#panicChange').dispatchEvent('click')
   expect(await trouble()).toEqual([])
   for (const id of ['#suA', '#suB']) await page.fill(id, PASSWORD)

@@ -239,6 +239,7 @@ export async function drag(page: Page, row: Locator, by: number): Promise<void> 
 export const online = (page: Page, servers: string) => page.locator('#netLine', { hasText: servers }).waitFor({ state: 'attached' })
 
 export async function setPassword(page: Page, password: string, emergency?: string): Promise<void> {
+  await lookAtSettings(page)
   await page.locator('#panicChange').dispatchEvent('click')
   for (const id of ['#suA', '#suB']) await page.fill(id, password)
   await page.click('#suNext')

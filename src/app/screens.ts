@@ -11,7 +11,6 @@ import {
   closeMsgMenu, dismissModalEl, el, isNarrow, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe,
   type BackLayers,
 } from '../kit/index.view.ts'
-import { wireSecurity } from '../lock/index.view.ts'
 import { wireFileRisk } from '../media/index.view.ts'
 import { awaitNames } from '../names/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
@@ -38,7 +37,7 @@ export async function wireScreens(): Promise<void> {
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
   const wires = [
-    refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat, wireSecurity,
+    refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat,
     wireFileRisk, wireBackup, watchFront, wireBack, awaitNames, awaitWallet,
   ]
   for (const wire of wires) await guarded('the wiring', wire)
