@@ -3,12 +3,13 @@
  * relay which lost them gets the same items again. Small ones lie in the record, the others in the file store.
  */
 import { unhex } from '../base/bytes.ts'
+import { relays } from '../net/index.ts'
 import { state } from '../state/state.ts'
 import type { ChannelArchiveEntry, ChannelOutboxEntry, ChannelRecord } from '../state/types.ts'
 import { activeDownloads, deleteOnceSaved, DISK_FULL, putSealed, type PutOptions } from '../store/index.ts'
 import { saveSoft } from '../vault/index.ts'
 
-/** As many as posts are kept. */
+/** As many as posts are kept, and as many pieces. */
 const ARCH_MAX_ITEMS = 500
 /** In the record, for one channel and for all. */
 const ARCH_MAX_HEX = 131_072
@@ -21,13 +22,23 @@ export const foKey = (c: ChannelRecord, i: number): string => `fo:${c.id}:${i}`
 const lengthOf = (entries: readonly ChannelArchiveEntry[] = []): number => entries.reduce((sum, { req = '' }) => sum + req.length, 0)
 
 /** What the relays took. Its stored bytes are the archive's from here on. */
-export function archPush(c: ChannelRecord, { i, req, fid, ts }: ChannelOutboxEntry): void {
-  c.arch = [...c.arch ?? [], { i, ...(fid ? { fid } : { req: req! }), ts }]
-  while (c.arch.length > ARCH_MAX_ITEMS) {
-    const { fid: old } = c.arch.shift()!
-    if (old) void deleteOnceSaved(old, 'chan-out')
-  }
+export function archPush(c: ChannelRecord, { i, req, fid, ts, k }: ChannelOutboxEntry): void {
+  const entry: ChannelArchiveEntry = { i, ...(fid ? { fid } : { req: req! }), ts, ...(k === 'c' && { piece: 1 }) }
+  c.arch = [...c.arch ?? [], entry]
+  const alike = c.arch.filter(({ piece }) => piece === entry.piece)
+  archDrop(c, alike.slice(0, -ARCH_MAX_ITEMS))
   void moveOut(c)
+}
+
+function archDrop(c: ChannelRecord, gone: readonly ChannelArchiveEntry[]): void {
+  if (!gone.length) return
+  c.arch = c.arch?.filter((entry) => !gone.includes(entry)) ?? []
+  for (const { fid } of gone) if (fid) void deleteOnceSaved(fid, 'chan-out')
+}
+
+/** Every relay was looked through, and has all of it: files are large, and only posts are kept beyond that. */
+export function archSettle(c: ChannelRecord): void {
+  if (!relays.some(({ url }) => c.thin?.[url] !== undefined)) archDrop(c, c.arch?.filter(({ piece }) => piece) ?? [])
 }
 
 let moving = Promise.resolve()

@@ -21,6 +21,8 @@ export interface ChannelMemory {
   /** How far they went at an earlier look. Up to there whole posts may lie among them, and the row is read piece by piece. */
   filesFirst?: number
   filesFirstAt?: number
+  /** When its picture was last asked for once more. */
+  faceAt?: number
   /** Some relay has the owner's word on the newest post. */
   hasWord?: boolean
 }

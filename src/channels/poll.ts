@@ -17,7 +17,7 @@ import { addHole, fillHoles, noteHoles } from './holes.ts'
 import { ingestFeedPage, pinHead } from './ingest.ts'
 import { memoryOf, passedFiles } from './memory.ts'
 import { flushChannelOutboxes } from './outbox.ts'
-import { askAll, askMost, joinPages, nextPage, type Answer, type FeedItem } from './pages.ts'
+import { askAll, askMost, fetchItem, joinPages, nextPage, type Answer, type FeedItem } from './pages.ts'
 import { isRead } from './posts.ts'
 import { flushPurges } from './remove.ts'
 import { channelView, chIdBytes, feedRpcOne } from './view.ts'
@@ -75,8 +75,8 @@ async function follow(c: ChannelRecord): Promise<boolean> {
   let news = false
   let isHeard = false
   const slow = new Set<RelayEntry>()
-  const take = async (items: readonly FeedItem[]): Promise<void> => {
-    const { posts, avatar } = await ingestFeedPage(c, items, { known, late })
+  const take = async (items: readonly FeedItem[], from = known): Promise<void> => {
+    const { posts, avatar } = await ingestFeedPage(c, items, { known: from, late })
     if (!posts && !avatar) return
     news = true
     save('chan-in')
@@ -112,8 +112,19 @@ async function follow(c: ChannelRecord): Promise<boolean> {
     saveSoft('chan-in')
   }
   if (isHeard && since(c.readAt ?? 0) > NOTED_MS) c.readAt = now()
-  await fillHoles(c, isCurrent, take)
+  // What was missing is news, also below what is known.
+  await fillHoles(c, isCurrent, (items) => take(items, -1))
+  await takeFaceAgain(c, take)
   return news
+}
+
+/** The channel's picture came while this device had no room for it. */
+async function takeFaceAgain(c: ChannelRecord, take: (items: readonly FeedItem[]) => Promise<void>): Promise<void> {
+  const memory = memoryOf(c)
+  if (c.avatarIdx === undefined || c.avatarBlobId || since(memory.faceAt ?? 0) < LOOK_MS) return
+  memory.faceAt = now()
+  const bytes = await fetchItem(c, c.avatarIdx)
+  if (bytes) await take([{ i: c.avatarIdx, bytes }])
 }
 
 function hearWord(c: ChannelRecord, answers: readonly Answer[]): void {
