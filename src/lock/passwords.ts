@@ -7,7 +7,7 @@ import { messageOf } from '../base/errors.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import {
-  awaitWriterRole, deriveNewVaultKey, dropPictureCode, forgetBaseline, keys, mayChange, rotateDeviceSecret, saveKeySwap, saveNow,
+  awaitWriterRole, deriveNewVaultKey, dropPictureCode, forgetBaseline, keys, mayChange, noKeyWords, rotateDeviceSecret, saveKeySwap, saveNow,
   sessKeyWrite,
 } from '../vault/index.ts'
 import { setPanicPassword } from './panic.ts'
@@ -44,7 +44,7 @@ export async function setDevicePassword(password: string, emergency?: string): P
     if (!landed) toast(t('status.quotaStop'))
   } catch (error) {
     console.error('Zelna: setting a password failed:', messageOf(error))
-    toast(t('back.setPwFail'))
+    toast(t(noKeyWords(error, 'back.setPwFail')))
   }
   try {
     if (!landed) {
@@ -82,7 +82,7 @@ export async function setEmergencyPassword(password: string): Promise<boolean> {
     return true
   } catch (error) {
     console.error('Zelna: setting a password failed:', messageOf(error))
-    toast(t('back.setPwFail'))
+    toast(t(noKeyWords(error, 'back.setPwFail')))
     return false
   }
 }

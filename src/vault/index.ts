@@ -37,7 +37,7 @@ export {
 export {
   keyStore, ksErr, ksOf, noteBinding, plugKeyStore, type KeyBinding, type KeyDomain, type KeyStore, type KeyStoreError,
 } from './keys/key-store.ts'
-export { NOT_TRIED, notTried, type NotTried } from './keys/not-tried.ts'
+export { noKeyWords, NOT_TRIED, notTried, type NotTried } from './keys/not-tried.ts'
 export { searchWork } from './keys/search.ts'
 export { _argonCall, _terminateArgonWorker, argonWorkerPrecheck, bkTag, plugWorker, type StagedError } from './keys/worker.ts'
 export { dropBoundPictureCode, dropPictureCode, PICTURE_CODE, PICTURE_MISSES } from './keys/picture-code.ts'

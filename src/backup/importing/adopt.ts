@@ -16,7 +16,7 @@ import { state } from '../../state/state.ts'
 import type { SelfStatus } from '../../state/types.ts'
 import { nsCleared, restoring } from '../../store/index.ts'
 import {
-  deriveNewVaultKey, forgetBaseline, holdRecord, keys, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, storedRecord, vaultSettle,
+  deriveNewVaultKey, forgetBaseline, holdRecord, keys, noKeyWords, readInner, rotateDeviceSecret, saveKeySwap, saveNow, sessKeyWrite, stateToInner, storedRecord, vaultSettle,
   vgenBump, workEnded,
 } from '../../vault/index.ts'
 import { recordPutBack } from '../account/put-back.ts'
@@ -81,8 +81,8 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
   let key: Uint8Array
   try {
     key = await deriveNewVaultKey(pw, salt)
-  } catch {
-    return 'back.setPwFail'
+  } catch (error) {
+    return noKeyWords(error, 'back.setPwFail')
   }
   if (!(await workEnded())) {
     wipeBytes(key)

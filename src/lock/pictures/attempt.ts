@@ -3,7 +3,7 @@ import { enc, hex, unhex, wipeBytes } from '../../base/bytes.ts'
 import { device } from '../../base/device.ts'
 import { open_local, seal_local, sha256 } from '../../core/index.ts'
 import {
-  deriveEmojiKey, keys, keyStore, ksOf, NOT_TRIED, notTried, openInner, rekeyStaged, saveNow, vaultSettle, type InnerText, type NotTried,
+  deriveEmojiKey, keys, keyStore, ksOf, noKeyWords, notTried, openInner, rekeyStaged, saveNow, vaultSettle, type InnerText, type NotTried,
   type StoredRecord,
 } from '../../vault/index.ts'
 import { takeKey } from '../open.ts'
@@ -84,7 +84,7 @@ export async function emFinalize(pool: readonly string[], secrets: readonly stri
     })
     if (!stored) return 'ks.busyShort'
   } catch (error) {
-    return NOT_TRIED[notTried(error)?.kind ?? 'ks-error']
+    return noKeyWords(error, 'ks.busyShort')
   } finally {
     wipeBytes(key)
   }

@@ -17,3 +17,8 @@ export function notTried(error: unknown): NotTried | undefined {
 
 /** The keys of the words that say so. */
 export const NOT_TRIED: Record<NotTried['kind'], string> = { 'ks-error': 'ks.busyShort', 'no-memory': 'unlock.noMemory' }
+/** For a key that was to be made anew. `otherwise`: the key of the words for all other failures. */
+export function noKeyWords(error: unknown, otherwise: string): string {
+  const trouble = notTried(error)
+  return trouble ? NOT_TRIED[trouble.kind] : otherwise
+}

@@ -11,7 +11,7 @@ import { pskChanged, pskTagCheck, retryLocked, sendPskSignal } from '../../../me
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
 import { addNote } from '../../../store/index.ts'
-import { derivePsk, mayChange, save } from '../../../vault/index.ts'
+import { derivePsk, mayChange, noKeyWords, save } from '../../../vault/index.ts'
 import { pskIsGenerated } from './secret.ts'
 
 export type LayerState = 'off' | 'peer' | 'set' | 'confirmed'
@@ -52,7 +52,8 @@ export async function setPsk(key: PeerKey, secret: string): Promise<string | nul
     pskTagCheck(key)
     return null
   } catch (error) {
-    return t('enc.pskErrPrefix') + messageOf(error)
+    const words = noKeyWords(error, '')
+    return words ? t(words) : t('enc.pskErrPrefix') + messageOf(error)
   }
 }
 
