@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import { plugSurroundings } from '../messaging/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { Contact } from '../state/types.ts'
@@ -10,6 +11,7 @@ vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), save(
 
 test('the open chat is not unread because another tab, which wrote last, had not seen it', async () => {
   joinChats()
+  plugSurroundings({ chatFocused: () => true, onScreen: () => true })
   watchFront()
   const record = (): Contact => ({ name: 'Anna', lastSeen: 0, unread: 7, messages: [] }) as unknown as Contact
   Object.assign(state.contacts, { anna: record(), boris: record() })

@@ -6,12 +6,13 @@ import {
 } from '../core/index.ts'
 import { nameFrom } from '../files/index.ts'
 import { decodeDimsOk } from '../media/index.ts'
+import { isRead } from '../messaging/index.ts'
+import { channelKey } from '../state/keys.ts'
 import type { ChannelPostMedia, ChannelRecord } from '../state/types.ts'
 import { storeFile } from '../store/index.ts'
 import { MAX_MEDIA_PER_POST, MAX_POST_TEXT } from './limits.ts'
 import type { Answer, FeedItem, Head } from './pages.ts'
 import { addPost, capPosts } from './posts.ts'
-import { screens } from './ports.ts'
 import { chPubBytes, chSeedBytes } from './view.ts'
 
 const AVATAR = 2
@@ -67,7 +68,7 @@ export async function ingestFeedPage(c: ChannelRecord, items: readonly FeedItem[
       if (isAvatar(post)) taken.avatar = (await takeAvatar(c, i, post)) || taken.avatar
       else if (await takePost(c, i, post, late)) {
         taken.posts++
-        if (i > known && !screens.onScreen(c)) c.unread++
+        if (i > known && !isRead(channelKey(c.id))) c.unread++
       }
     } finally {
       post.free()

@@ -9,7 +9,7 @@ import { fcBackoffClear, pfDrop, queueReinit } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Hex, PeerKey, QueueRef } from '../state/types.ts'
 import { addrErrText, linkParse, short } from '../store/index.ts'
-import { amSecondary, strike } from '../vault/index.ts'
+import { amSecondary, jot, strike } from '../vault/index.ts'
 import { selectContact } from './select.ts'
 import { followChannel, nameScreens } from './ports.ts'
 
@@ -130,6 +130,7 @@ export function addContact(address: string, name: string): string | null {
   delete c.blocked
   // Whoever was deleted or ignored a moment ago is there again, also if the page dies now.
   for (const kind of ['parted', 'parting', 'blocked']) strike(kind, key)
+  if (name) jot('name', key, name)
   c.avOk = true
   if (inPerson) c.verified = c.verifiedManual = true
   shakeHands(key, c)

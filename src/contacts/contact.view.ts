@@ -1,5 +1,5 @@
 /** The sheet of the open chat's person: their name here, their address to pass on, and what can be done about them. */
-import { markDirty, toast, uiConfirm } from '../base/screens.ts'
+import { toast, uiConfirm } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { chatScreen } from '../chats/index.ts'
 import { closeModal, copyText, el, openModal, showText } from '../kit/index.view.ts'
@@ -7,7 +7,6 @@ import { presenceInfo } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, PeerKey } from '../state/types.ts'
 import { cardOf, colorOf, initials, nameOf } from '../store/index.ts'
-import { save } from '../vault/index.ts'
 import { setCopyHint, showCopied, wireAddressBox } from './address-box.view.ts'
 import { avSyncContactCard, wireContactPhotos } from './avatars/card.view.ts'
 import { paintPicture } from './avatars/face.view.ts'
@@ -15,7 +14,7 @@ import { personPicture } from './avatars/faces.ts'
 import { pictureChanged } from './avatars/stored.ts'
 import { calledOf, openDeleteChoice } from './delete.view.ts'
 import { renderContactFiles } from './files.view.ts'
-import { blockContact, changeable, unblockContact } from './flags.ts'
+import { blockContact, changeable, renameContact, unblockContact } from './flags.ts'
 import { nameScreens } from './ports.ts'
 import { clearChat } from './remove.ts'
 
@@ -64,16 +63,13 @@ async function copyContactAddr(): Promise<void> {
   if (c) showCopied('ctCopyHint', await copyText(cardOf(c)))
 }
 
-/** A name is a label on this device. It accepts no stranger: that stays a step of its own. */
 function rename(): void {
   const [key, c] = person() ?? []
   const field = el<HTMLInputElement>('ctName')!
   if (!key || !c) return
-  if (changeable(key)) c.name = field.value.trim()
+  renameContact(key, field.value)
   field.value = c.name
   paintFace(key, c)
-  save('rename')
-  markDirty('chat', 'contacts')
 }
 
 async function toggleBlock(): Promise<void> {

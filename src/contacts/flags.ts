@@ -56,6 +56,16 @@ function dropSkippedKeys(key: PeerKey): void {
   }
 }
 
+/** A name is a label on this device. It accepts no stranger: that stays a step of its own. */
+export function renameContact(key: PeerKey, name: string): void {
+  const c = changeable(key)
+  if (!c) return
+  c.name = name.trim()
+  jot('name', key, c.name)
+  save('rename')
+  markDirty('chat', 'contacts')
+}
+
 /** The latest pinned chat stands first, so the mark is a time. */
 export function togglePin(key: PeerKey): void {
   const c = markable(key)

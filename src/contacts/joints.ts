@@ -28,6 +28,10 @@ export function joinContacts(): void {
     toForget(key)
   })
   plugNote('revoked', (label: string) => withdraw(Number(label)))
+  plugNote('name', (key: PeerKey, name: string) => {
+    const c = state.contacts[key]
+    if (c) c.name = name
+  })
   plugNote('blocked', (key: PeerKey, blocked: boolean) => {
     const c = state.contacts[key]
     if (c) Object.assign(c, { blocked, unknown: false })

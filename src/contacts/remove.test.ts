@@ -17,7 +17,7 @@ import { pending } from '../vault/saving/pending.ts'
 import { keys } from '../vault/index.ts'
 import { takeNote } from '../vault/saving/note.ts'
 import { addContact } from './add.ts'
-import { blockContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
+import { blockContact, renameContact, toggleMute, togglePin, toggleUnreadMark, unblockContact } from './flags.ts'
 import { selectContact } from './select.ts'
 import { freshClient, onlyRead } from './people.fixture.ts'
 import { revokeInvite } from './invites.ts'
@@ -215,6 +215,7 @@ it.each([
   ['a cleared chat', () => void clearChat(key, false), () => [state.contacts[key]?.messages, state.archGone]],
   ['a deleted person', () => deleteContact(key), () => [state.contacts[key], state.archGone]],
   ['a blocked one', () => blockContact(key), () => [state.contacts[key]?.blocked, []]],
+  ['a name that was given', () => renameContact(key, ' Mum '), () => [state.contacts[key]?.name, 'Mum']],
   ['a link that was taken back', () => void revokeInvite(7), () => [state.invites, state.revoked]],
 ])('%s is not as before because the page was closed at once', (_name, press, left) => {
   joinContacts()

@@ -11,7 +11,7 @@ export function selectContact(key: PeerKey): void {
   if (key === SAVED_KEY) ensureSaved()
   const c = state.contacts[key]
   bringIn(key, () => {
-    if (c) Object.assign(c, { unread: 0, unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
+    if (c) Object.assign(c, { unreadMark: false, _older: null, _archCursor: c.archSeq ?? 0 })
     if (c?.bot) void kickBotProbe(key)
   })
   // A receipt is sealed and saved: that waits until the person sees what they pressed for.

@@ -4,7 +4,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { mid, now } from '../base/time.ts'
 import { eraseSent } from '../files/index.ts'
-import { announce, expiryFor, incoming, isInSight, isLookedAt, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
+import { announce, expiryFor, incoming, isInSight, isLookedAt, isRead, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
 import { isNote, noteOf } from '../state/notes.ts'
@@ -191,10 +191,8 @@ export function hear(
   g.messages.splice(at < 0 || !isInSight(g.messages, at, g.unread) ? g.messages.length : at, 0, m)
   capMessagesG(g)
   incoming(sender, true)
-  if (!isLookedAt(groupKey(g.id))) {
-    g.unread++
-    announce(groupKey(g.id), 'text')
-  }
+  if (!isRead(groupKey(g.id))) g.unread++
+  if (!isLookedAt(groupKey(g.id))) announce(groupKey(g.id), 'text')
   save('group-hear')
   repaint()
   shown?.(m)

@@ -26,7 +26,7 @@ export { provenQuote } from './receiving/quotes.ts'
 export { readReply, wrapReplyBytes } from './payload/reply.ts'
 
 // Read receipts, presence, the own status
-export { maybeSendRead, roundPlayed, scheduleRead } from './sending/receipts.ts'
+export { isRead, lookedAt, maybeSendRead, roundPlayed, scheduleRead } from './sending/receipts.ts'
 export { broadcastPresence, presenceFrame, presenceInfo, sendPresence } from './sending/presence.ts'
 export { SELF_STATUS_KEY, statusChanged } from './status.ts'
 

@@ -4,8 +4,9 @@ import { state } from '../../state/state.ts'
 import type { ConversationKey, PeerKey } from '../../state/types.ts'
 import { surroundings } from '../ports.ts'
 import { markWaited } from './waited.ts'
-import { scheduleRead } from '../sending/receipts.ts'
+import { isRead, scheduleRead } from '../sending/receipts.ts'
 
+/** They have it open, though perhaps further up. */
 export const isLookedAt = (key: ConversationKey): boolean => surroundings.onScreen(key) && !surroundings.pageHidden()
 
 /** A message landed in a 1:1 chat. `fromGroup`: the group announces it; here only its sender was seen. */
@@ -15,12 +16,10 @@ export function incoming(key: PeerKey, fromGroup = false): void {
   c.lastSeen = now()
   if (!fromGroup) markWaited(c.messages.at(-1))
   if (fromGroup) return
-  if (!isLookedAt(key)) {
-    c.unread = (c.unread || 0) + 1
-    return announce(key, 'text')
-  }
+  if (isRead(key)) scheduleRead(key)
+  else c.unread = (c.unread || 0) + 1
+  if (!isLookedAt(key)) return announce(key, 'text')
   if (!c.muted && c.messages.at(-1)?.who === 'them' && !surroundings.playInChatSound()) surroundings.vibrateMsg()
-  scheduleRead(key)
 }
 
 /**

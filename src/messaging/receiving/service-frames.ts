@@ -4,7 +4,7 @@ import { markDirty } from '../../base/screens.ts'
 import { mid as localId, now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
 import type { BotButton, Message, PeerKey } from '../../state/types.ts'
-import { capMessages } from '../../store/index.ts'
+import { capMessages, uncount } from '../../store/index.ts'
 import { save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { wirePlain } from '../payload/layer.ts'
@@ -34,6 +34,7 @@ export function handleServiceFrame(peer: PeerKey, data: Uint8Array, psk: boolean
   const m = c.messages.find((other) => other.who === 'them' && other.cmid === cmid)
   if (!m) return
   if (type === SERVICE_DELETE) {
+    uncount(c, (other) => other === m)
     c.messages.splice(c.messages.indexOf(m), 1)
   } else {
     const edit = decodeServiceMsg(gConcat(Uint8Array.of(SERVICE, SERVICE_VER, SERVICE_MESSAGE), data.subarray(19)))

@@ -144,7 +144,7 @@ export const channels: ConversationOwner = {
   open(key) {
     const c = state.channels[idIn(key)]
     if (!c) return
-    bringIn(key, () => (c.unread = 0))
+    bringIn(key)
     void pollOneChannel(c)
   },
 }

@@ -137,6 +137,6 @@ export const groups: ConversationOwner = {
   open(key) {
     const g = shown().find(({ id }) => id === idIn(key))
     if (g?.myRole === 'invited') showInvitation(g)
-    else if (g) bringIn(key, () => (g.unread = 0))
+    else if (g) bringIn(key)
   },
 }

@@ -63,11 +63,13 @@ export function countBelow(anew = false): void {
 
   let unseen = 0
   if (fresh || (below === 0 && count.seenFor !== items)) {
-    count.seen = new Set(items.map(keyOf))
+    // Who was led to an older message has not read the new ones.
+    const unread = below && shownConversation()?.unread
+    const latest = new Set(unread ? items.filter((item) => item.classList.contains('them')).slice(-unread) : [])
+    count.seen = new Set(items.filter((item) => !latest.has(item)).map(keyOf))
     count.seenFor = items
-  } else if (below > 0) {
-    unseen = countUnseen(items, firstBelow)
   }
+  if (below > 0) unseen = countUnseen(items, firstBelow)
   setBadge(unseen)
   if (!fresh) show(below > (isShown() ? JTL_HIDE : JTL_SHOW))
 }
