@@ -83,6 +83,7 @@ export const chat: TextTable = {
   'msg.readOn': { ru: 'Читать дальше', en: 'Read on' },
   'msg.edited': { ru: 'изменено', en: 'edited' },
   'file.failed': { ru: 'не отправлено', en: 'not sent' },
+  'msg.unanswered': { ru: 'ответа пока нет', en: 'no answer yet' },
   'file.retry': { ru: 'Отправить ещё раз', en: 'Send again' },
   'msg.retryGone': {
     ru: 'Отправить ещё раз нельзя: скопируйте текст и напишите заново',
@@ -101,6 +102,7 @@ export const chat: TextTable = {
   'call.hist.canceled': { ru: 'Звонок отменён', en: 'Call cancelled' },
 
   'ctx.reply': { ru: 'Ответить', en: 'Reply' },
+  'ctx.replySought': { ru: 'Ищем это сообщение…', en: 'Looking for that message…' },
   'ctx.replyGone': { ru: 'Этого сообщения здесь больше нет', en: 'That message is no longer here' },
   'menu.fwdToSaved': { ru: 'В избранное', en: 'Keep in Saved' },
   'menu.forward': { ru: 'Переслать', en: 'Forward' },

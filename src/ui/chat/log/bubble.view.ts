@@ -19,7 +19,7 @@ export function bubbleFacts(m: Message, chat: Conversation): unknown[] {
   const c = chat.contact
   return [
     LANG, zone(), m.text, mayName(m.text), m.ts, fateOf(m), m.noRetry, m.psk, m.sctr !== undefined, m.edited, m.expiry, m.ttlMs,
-    m.reply?.id, m.reply?.text, m.reply?.unproven, c?.sync, c?.bot, chat.title, retryBusy.has(m.id), missedBy(m), ...(bodyOf(m).facts?.(m) ?? []),
+    m.reply?.id, m.reply?.text, m.reply?.unproven, c?.sync, c?.bot, !c?.lastIn, chat.title, retryBusy.has(m.id), missedBy(m), ...(bodyOf(m).facts?.(m) ?? []),
   ]
 }
 
@@ -47,7 +47,7 @@ export function messageNode({ m, joined }: { m: Message; joined: boolean }, chat
   // Who says what, when, and what became of it: side, colour and signs tell it only to the eye.
   node.setAttribute('aria-label', [
     chat.speaker(m), quoted && t('msg.replyTo', { name: quoted }), previewText(m), m.edited && t('msg.edited'), clock(m),
-    failure(m) || (fateOf(m) === 'waits' && t('msg.pending')),
+    failure(m, chat) || (fateOf(m) === 'waits' && t('msg.pending')),
   ].filter(Boolean).join(', '))
   return markFailedUi(node, m, chat)
 }

@@ -9,18 +9,21 @@ import { current } from './current.ts'
 import { hasFailed, retryAvail, retryBusy, retryFailed } from './retry.ts'
 
 /** Nothing for a message that got out, or still may. */
-export function failure(m: Message): string {
+export function failure(m: Message, chat: Conversation): string {
   if (!hasFailed(m)) return ''
   const missed = missedBy(m)
-  return missed ? t('grp.missed', { n: missed }) : t('file.failed')
+  return missed ? t('grp.missed', { n: missed }) : t(isUnanswered(m, chat) ? 'msg.unanswered' : 'file.failed')
 }
+
+/** It left, and to whoever never answered nobody's client says that it came: they may have read it. */
+const isUnanswered = (m: Message, { contact }: Conversation): boolean => !!m.sat && !!contact && !contact.lastIn
 
 /** The bubble itself, or for a failed one the row that holds the retry button and it. */
 export function markFailedUi(bubble: HTMLElement, m: Message, chat: Conversation): HTMLElement {
   if (!hasFailed(m)) return bubble
-  const isLost = !missedBy(m)
+  const isLost = !missedBy(m) && !isUnanswered(m, chat)
   bubble.classList.toggle('failed', isLost)
-  bubble.querySelector('.t')?.prepend(make('span', isLost ? 'tfail' : '', failure(m)))
+  bubble.querySelector('.t')?.prepend(make('span', isLost ? 'tfail' : '', failure(m, chat)))
   const row = make('div', 'mfailrow')
   // Outside the bubble, so that a long press on it opens no message menu.
   row.append(retryButton(m, chat), bubble)

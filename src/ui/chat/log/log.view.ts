@@ -303,7 +303,7 @@ function announce(chat: Conversation, before: Shown, messages: readonly Message[
   for (const [i, m] of messages.entries()) {
     const isNew = i > at && !before.painted.has(m.id)
     if (isNew && m.who === 'them') say(said, m, `${chat.speaker(m)}: ${previewText(m)}`)
-    else if (i >= at && hasFailed(m) && !before.lost.has(m.id)) say(said, m, `${failure(m)}: ${previewText(m)}`)
+    else if (i >= at && hasFailed(m) && !before.lost.has(m.id)) say(said, m, `${failure(m, chat)}: ${previewText(m)}`)
   }
 }
 

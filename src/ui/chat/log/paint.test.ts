@@ -80,6 +80,16 @@ test('an own text that did not get out is said once, and by its bubble ever afte
   expect(spoken()).toEqual([])
 })
 
+test('a text that left, to somebody who never answered, is not called lost: they may have read it', () => {
+  const own: Message = { ...line('hello'), who: 'me', failed: true, sat: 5 }
+  const c = opened(own)
+  const said = () => bubbleOf('hello').closest('.mfailrow')!.textContent
+  expect([said()?.includes(t('msg.unanswered')), said()?.includes(t('file.failed'))]).toEqual([true, false])
+  Object.assign(c, { lastIn: 9 })
+  paint()
+  expect(said()).toContain(t('file.failed'))
+})
+
 test('the focus stays at a message whose state changes, and goes to its neighbour with the message', () => {
   const own: Message = { ...line('Hello'), who: 'me', pending: true }
   const c = opened(line('one'), own)

@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest'
 import { joinChats } from '../../../app/chats.ts'
 import { plugScreens } from '../../../base/screens.ts'
+import { t } from '../../../base/text.ts'
 import { conversation } from '../../../chats/index.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, Message } from '../../../state/types.ts'
@@ -41,7 +42,7 @@ test('a press on a quote finds what it quotes in older history, and says that it
   press('answer')
   press('answer')
   await vi.waitFor(() => expect(document.querySelector('.flash')?.getAttribute('data-mid')).toBe('asked'))
-  expect([toasts, archive.length]).toEqual([[], 1])
+  expect([toasts, archive.length]).toEqual([[t('ctx.replySought')], 1])
   press('other')
-  await vi.waitFor(() => expect(toasts).toHaveLength(1))
+  await vi.waitFor(() => expect(toasts.at(-1)).toBe(t('ctx.replyGone')))
 })
