@@ -65,6 +65,16 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms))
 }
 
+const LOOK_MS = 200
+/** For what nobody tells: looks again and again. False when it was not so in time. */
+export async function comesTrue(isSo: () => boolean, withinMs: number): Promise<boolean> {
+  for (let waited = 0; !isSo(); waited += LOOK_MS) {
+    if (waited >= withinMs) return false
+    await sleep(LOOK_MS)
+  }
+  return true
+}
+
 /** Once nothing else is to be done, at the latest after this time. Not every browser says when that is. */
 export function whenIdle(work: () => void, latestMs: number): void {
   if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: latestMs })

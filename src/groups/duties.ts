@@ -6,7 +6,7 @@
 import { hex, unhex } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
 import { markDirty } from '../base/screens.ts'
-import { isDue, MINUTE_MS, now, since, sleep, span } from '../base/time.ts'
+import { comesTrue, isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { anyReady } from '../net/index.ts'
 import {
   established, firstContactBundle, flushAllFrames, handingOver, holdFull, isCaughtUp, maySeal, queueGroupInit, sealBatch, sealWhenFree,
@@ -267,11 +267,10 @@ const unheard = (g: GroupRecord): PeerKey[] => Object.keys(state.contacts).filte
 export const isSpreading = (g: GroupRecord): boolean => unheard(g).length > 0
 
 const FIRST_MS = 15_000
-const LOOK_MS = 200
 /** The first of them has heard, and can tell the others. Where nobody can hear, it is done at once, and goes on with the next start. */
-export async function firstHeard(g: GroupRecord): Promise<void> {
+export function firstHeard(g: GroupRecord): Promise<unknown> {
   const all = unheard(g).length
-  for (let waited = 0; waited < FIRST_MS && anyReady('anonCh') && all && unheard(g).length >= all; waited += LOOK_MS) await sleep(LOOK_MS)
+  return comesTrue(() => !all || !anyReady('anonCh') || unheard(g).length < all, FIRST_MS)
 }
 
 export function groupCopyLeft([gid, id]: readonly [Hex, string]): void {

@@ -1,10 +1,11 @@
 /** The questions before a message or a whole history goes. */
 import { markDirty, toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
+import { comesTrue } from '../../../base/time.ts'
 import { previewText } from '../../../chats/index.ts'
 import { clearChat } from '../../../contacts/index.ts'
 import { closeModal, drawnLine, el, openModal } from '../../../kit/index.view.ts'
-import { canTakeBack, established, findMsgAny } from '../../../messaging/index.ts'
+import { canTakeBack, established, findMsgAny, isAsking } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
@@ -49,6 +50,8 @@ async function deleteNow(): Promise<void> {
   if (chosen) await deleteMessage(chosen.key, chosen.id, el<HTMLInputElement>('delMsgAll')!.checked)
 }
 
+const ASKED_MS = 10_000
+
 async function clearNow(): Promise<void> {
   const key = cleared
   cleared = null
@@ -56,6 +59,12 @@ async function clearNow(): Promise<void> {
   if (!mayChange()) return
   if (!key || !state.contacts[key]) return
   const { isGone, isAsked } = await clearChat(key, el<HTMLInputElement>('ccPeer')!.checked)
+  if (isAsked && isAsking(key)) {
+    const asked = comesTrue(() => !isAsking(key), ASKED_MS)
+    toast(t('msg.pending'), asked)
+    // From here on it stands under the chat's name alone.
+    if (!(await asked)) return
+  }
   toast(t(!isGone ? 'toast.clearUnproven' : isAsked ? 'toast.chatCleared' : 'cc.notAsked'))
   markDirty('chat', 'contacts')
 }
