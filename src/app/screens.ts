@@ -11,6 +11,7 @@ import {
   closeMsgMenu, dismissModalEl, el, isNarrow, plugBack, plugPainters, plugRelabels, startBack, wireSheetSwipe,
   type BackLayers,
 } from '../kit/index.view.ts'
+import { wireStrip } from '../lock/index.view.ts'
 import { wireFileRisk } from '../media/index.view.ts'
 import { awaitNames } from '../names/index.view.ts'
 import { plugNet, updateStatus } from '../net/index.ts'
@@ -37,7 +38,7 @@ export async function wireScreens(): Promise<void> {
   plugPhotoEditor(editPhotos)
   // A screen that fails leaves the others usable.
   const wires = [
-    refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat,
+    refreshMyCard, wireVoice, wireVideo, wireCalls, wireFrame, () => wireAbout(() => void openDiagnosis()), wireContacts, wireChat, wireStrip,
     wireFileRisk, wireBackup, watchFront, wireBack, awaitNames, awaitWallet,
   ]
   for (const wire of wires) await guarded('the wiring', wire)

@@ -13,6 +13,8 @@ import { autoLockCfg, LOCK_OFF, setAutoLockCfg } from './relock.ts'
 import { securitySetup } from './setup.view.ts'
 import { paintSos, wireSos } from './sos/sheet.view.ts'
 
+export { openSosModal } from './sos/sheet.view.ts'
+
 const part = <T extends HTMLElement = HTMLElement>(id: string): T => el<T>(id)!
 
 export function renderSecurityTab(): void {
@@ -49,8 +51,11 @@ function note(id: string, text: string): void {
   part(id).hidden = !text
 }
 
-export function wireSecurity(): void {
-  if (!el('panicChange')) return
+let isWired = false
+/** By whoever needs it first: the settings, or the strip above the chats. */
+export function wire(): void {
+  if (isWired || !el('panicChange')) return
+  isWired = true
   part('panicChange').addEventListener('click', () => void securitySetup().then(renderSecurityTab))
   const select = part<HTMLSelectElement>('autoLockSel')
   select.addEventListener('change', () => {

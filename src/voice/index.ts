@@ -9,4 +9,4 @@ export { endVoicePlayback, voiceClipForget, voiceClipsClear, voiceForgetOrigin }
 export { isOlderVoice, switchVoice, voiceFigures } from './playing/figures.ts'
 export { refollowLockScreen } from './playing/lock-screen.ts'
 export { playSilence } from './playing/silence.ts'
-export { voiceSent } from './recording/record.ts'
+export { voiceSent } from './sent.ts'

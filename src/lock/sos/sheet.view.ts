@@ -1,4 +1,4 @@
-/** The emergency contact: its sheet, its row in the settings, and the strip that stays while no alert would arrive. */
+/** The emergency contact: its sheet, and its row in the settings. */
 import { device } from '../../base/device.ts'
 import { toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
@@ -41,27 +41,10 @@ export function paintSos(): void {
   say('sosSub', stand)
   part('sosWarn').hidden = sosView(record) !== 'bare'
   part('sosClear').hidden = !record && !sosRun.keyErr
-  paintStrip(record)
-}
-
-function paintStrip(record: Sos | null): void {
-  const view = sosView(record)
-  const strip = part('sosLegacyBar')
-  strip.hidden = !view
-  if (!view) return
-  strip.dataset.state = view
-  part('sosLegacyText').textContent = view === 'lost' ? t('sos.keyErr').replace('⚠ ', '') : view === 'bare' ? t('sos.legacyBar')
-    : view === 'rebind' ? t('sos.pendingBar') : view === 'moved' ? t('sos.moved') : `${t('sos.stuckBar')} ${sosRun.rebindErr}.`
-}
-
-/** Whether the settings' own list has to warn. */
-export function sosTrouble(): boolean {
-  const view = sosView(stored())
-  return !!view && view !== 'rebind' && view !== 'moved'
 }
 
 /** Shows what is stored, whatever was typed the last time. `offer`: right after an emergency password was set. */
-function openSosModal(offer = false): void {
+export function openSosModal(offer = false): void {
   const gate = part('sosGate')
   const show = (open: boolean): void => {
     gate.hidden = open
@@ -125,20 +108,19 @@ async function save(): Promise<void> {
   const baked = await sosSaveUser(address, part<HTMLTextAreaElement>('sosMsg').value.trim())
   button.disabled = false
   if (baked.err && !baked.stale) return refuse(`✗ ${baked.err}`)
-  paintSos()
+  sosChanged.emit()
   closeModal('mSos')
   toast(part('sosState').textContent)
 }
 
 export function wireSos(): void {
   part('sosOpen').addEventListener('click', () => openSosModal())
-  part('sosLegacyBar').addEventListener('click', () => openSosModal())
   part('sosSave').addEventListener('click', () => void save())
   part('sosClear').addEventListener('click', () => {
     fault = undefined
     clearSos()
     for (const id of ['sosAddr', 'sosMsg']) part<HTMLInputElement>(id).value = ''
-    paintSos()
+    sosChanged.emit()
   })
   sosChanged.on(paintSos)
   paintSos()

@@ -15,6 +15,7 @@ import type { ConversationKey } from '../../state/types.ts'
 import { addNote } from '../../store/index.ts'
 import { amSecondary, mayChange, save } from '../../vault/index.ts'
 import { endVoicePlayback } from '../playing/player.ts'
+import { voiceSent } from '../sent.ts'
 import { openMicrophone, VoiceTrouble, type Microphone } from './microphone.ts'
 
 /** Seconds. */
@@ -59,8 +60,6 @@ const holdLock = (): void => lockBusy('voice', leaving > 0 || running?.phase ===
 
 /** The sheet follows. */
 export const recordingChanged = signal()
-/** A note is on its way. */
-export const voiceSent = signal<ConversationKey>()
 
 export const voiceRec = (): Readonly<Recording> | undefined => running
 export const voiceElapsedMs = ({ phase, before, since }: Readonly<Recording>): number =>
