@@ -1,10 +1,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { enc, hex } from '../base/bytes.ts'
 import { device, memoryStore } from '../base/device.ts'
+import { plugIndexedDB } from '../base/indexed.ts'
 import { plugScreens } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { coreInit, seal_local } from '../core/index.ts'
-import { keys, type VaultPick } from '../vault/index.ts'
+import { keys, vaultBootPick, type VaultPick } from '../vault/index.ts'
 import { openStored, shapeOf } from './opening.ts'
 
 const secret = new Uint8Array(32).fill(3)
@@ -71,6 +72,18 @@ test('a device that lacks the memory to open a large record offers no reset', as
   const opened = await open(record({ mode: 'dev', blob: large }))
   vi.unstubAllGlobals()
   expect([opened, uiConfirm.mock.calls]).toEqual([{ kind: 'stopped', message: t('unlock.noMemory') }, []])
+})
+
+test('a disk that has no room even to open a store asks for room, and says nothing of a lost account', async () => {
+  plugIndexedDB({
+    open() {
+      const request = { error: new DOMException('full disk', 'QuotaExceededError') } as unknown as IDBOpenDBRequest
+      queueMicrotask(() => request.onerror!(undefined as never))
+      return request
+    },
+  } as unknown as IDBFactory)
+  expect(await openStored(await vaultBootPick(), unlockFlow)).toEqual({ kind: 'stopped', message: t('boot.full') })
+  plugIndexedDB(undefined)
 })
 
 test('nobody in a shell is told to close a tab', async () => {
