@@ -415,6 +415,17 @@ test.each(['that leaps a year ahead', 'that is a year ahead at a start'])('a clo
   }
 })
 
+test('a clock that is weeks off is named in the log, and nobody whom it keeps out', async () => {
+  await relay.stop()
+  const log: string[] = []
+  relay = await startRelay({ data, port: false, clock: () => START + 40 * DAY, log: (line) => log.push(line) })
+  const caller = await anonymous()
+  const envelope = new TestMailbox().envelope(TODAY, text())
+  for (let again = 0; again < 3; again++) expect(await caller.mail({ kind: 'Deposit', envelope })).toMatchObject({ kind: 'Refused' })
+  await relay.upkeep()
+  expect(log).toEqual(['3 × texts of another day refused: is the clock of this machine right?'])
+})
+
 test('acknowledgements of what never was do not fill a relay while another one is away', async () => {
   await relay.stop()
   await start({ limits: { storedBytes: 2 ** 20 } })

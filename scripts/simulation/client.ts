@@ -43,7 +43,8 @@ import { sosStand } from '../../src/lock/sos/stands.ts'
 import { triggerPanic } from '../../src/lock/sos/trigger.ts'
 import { tryPassword } from '../../src/lock/unlock.ts'
 import {
-  broadcastPresence, canTakeBack, established, isAsking, isSending, messagingFigures, onVisibility, plugSurroundings, retryText, roundPlayed, sendWipe, sidOf,
+  broadcastPresence, canTakeBack, established, isAsking, isSending, messagingFigures, onVisibility, plugSurroundings, retryText, roundPlayed, sendFrame, sendWipe, sidOf, wirePlain,
+  withSendLock,
 } from '../../src/messaging/index.ts'
 import { namesRoom, namesState } from '../../src/names/index.ts'
 import type { NameResult } from '../../src/names/types.ts'
@@ -246,6 +247,8 @@ export async function start(around: Surroundings) {
     closed: (key: PeerKey): boolean => !!state.contacts[key]?.lockQ?.length,
     /** The session with the peer, and how many of its counters are spent. */
     spent: (key: PeerKey) => ({ session: sidOf(key), count: state.sendCtr[key] ?? 0 }),
+    /** As a changed client may lay it. */
+    lay: (key: PeerKey, frame: Uint8Array): Promise<boolean> => withSendLock(key, () => sendFrame(key, wirePlain(frame))),
     secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
     /** What a chat shows to whoever reads up to its beginning. */
     lines: (key: PeerKey): Line[] => [...older(key), ...(state.contacts[key]?.messages ?? [])].map(lineOf),

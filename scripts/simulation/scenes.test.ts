@@ -1,5 +1,6 @@
 /** What people are promised, played by two whole clients: the texts of one are the bubbles of the other. */
 import { expect, test } from 'vitest'
+import { AVATAR, CALL, CLEARCHAT, GROUP, WIPE } from '../../src/messaging/payload/markers.ts'
 import { Chance } from './clock.ts'
 import {
   anna, bert, content, files, kinds, lines, marks, meet, MINUTE, peerOf, read, say, SECOND, talk, until, world,
@@ -45,6 +46,37 @@ test('a round film from somebody new, found much later, is there until it was pl
   files(bert)[0]!.play()
   await until(() => files(anna)[0]?.seen ?? true, 30 * SECOND)
   await until(() => !files(anna).length && !files(bert).length)
+})
+
+test('a stranger who lays every kind of frame learns nothing of whether somebody is there', async () => {
+  await talk()
+  await world.pass(5 * MINUTE)
+  const { state } = bert.client!
+  state.contacts[anna.key]!.unknown = true
+  // Their client begins anew when it hears nothing: each session counts by itself.
+  const answered: Record<string, number> = {}
+  const note = (): false => {
+    const { session, count } = bert.client!.spent(anna.key)
+    if (count || state.pendingInit.size) answered[session!] = count
+    return false
+  }
+  note()
+  const before = { ...answered }
+  const laid: Promise<boolean>[] = []
+  for (let marker = 0; marker < 32; marker++) {
+    // They would end the chat, and what follows with it.
+    if (marker === WIPE || marker === CLEARCHAT) continue
+    // Versions, and the kinds that some of them have.
+    const kinds = marker === GROUP || marker === CALL || marker === AVATAR ? [0, 1, 2, 3, 5, 6, 7] : [0, 1]
+    for (const kind of kinds) laid.push(anna.client!.lay(bert.key, Uint8Array.of(marker, 1, kind, ...Array(96).fill(7))))
+  }
+  await world.pass(MINUTE, note)
+  say(anna, 'are you there?')
+  await until(() => note() || read(bert).includes('are you there?'), 20 * MINUTE)
+  expect(await Promise.all(laid)).not.toContain(false)
+  bert.client!.look(anna.key)
+  await world.pass(20 * MINUTE, note)
+  expect(answered).toEqual(before)
 })
 
 test('two first texts of the same moment both arrive, and the next ones flow', async () => {

@@ -231,6 +231,20 @@ test('a creator whose old copy lacks the latest changes may make others at once,
   expect([name, roster, forkSeen]).toEqual(['Go', [creator.key, other], false])
 })
 
+test('whoever is out of a group learns from it nothing of a founder who is invisible', () => {
+  const answers = (): number => {
+    sent.length = 0
+    g.words = []
+    const out = signer().key
+    for (const have of [0, 1, g.headSeq + 3]) handleGroupFrame(out, gSyncReqFrame(g.id, have))
+    return sent.length + g.words.length
+  }
+  state.selfStatus = 'invisible'
+  expect(answers()).toBe(0)
+  state.selfStatus = 'online'
+  expect(answers()).toBeGreaterThan(0)
+})
+
 test('a creator whose old copy does not know a member is told by them how the group went on', () => {
   say(g, OP_REMOVE, unhex(member.key))
   sent.length = 0

@@ -381,6 +381,8 @@ function showEndOfInvitation(g: GroupRecord, guest: PeerKey, have: number): void
 }
 
 function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
+  // Whoever is out hears it once this person shows themselves: an answer within seconds would tell that they are here.
+  if (!g.roster.includes(member) && state.selfStatus === 'invisible') return
   if (have > g.headSeq) askSync(g.id, member, g.headSeq)
   const isSoon = !inTime(answered, `${g.id}/${member}`)
   if (!g.roster.includes(member)) {
