@@ -3,7 +3,9 @@ import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { useLanguage } from '../base/text.ts'
 import { coreInit } from '../core/index.ts'
+import { state } from '../state/state.ts'
 import { openAddContact, wireAdd } from './add.view.ts'
+import { openDeleteChoice } from './delete.view.ts'
 import { freshClient } from './people.fixture.ts'
 import { nameScreens, plugNameScreens } from './ports.ts'
 
@@ -36,4 +38,10 @@ it('whoever was told a username finds its owner, also when they type it without 
   expect([document.getElementById('addrLive')!.textContent, add.hidden]).toEqual(['Usernames start with @: @annabel', true])
   document.querySelector<HTMLElement>('#addrLive button')!.click()
   expect([field.value, add.hidden, add.textContent]).toEqual(['@annabel', false, 'Look up @annabel'])
+})
+
+it.each([[true, false], [undefined, true]])('whoever deletes somebody ignored (%s) reads before that they can write again', (blocked, isHidden) => {
+  state.contacts['a'.repeat(64)] = { name: 'Boris', lastSeen: 0, unread: 0, messages: [], ...(blocked && { blocked }) }
+  openDeleteChoice('a'.repeat(64))
+  expect(document.getElementById('delIgnored')!.hidden).toBe(isHidden)
 })

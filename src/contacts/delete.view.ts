@@ -24,6 +24,7 @@ export function openDeleteChoice(key: PeerKey): void {
   el('delBoth')!.replaceChildren(...drawnText(t('del.both')))
   for (const id of ['delBoth', 'delBothWarn']) el(id)!.hidden = !both
   el('delNoSession')!.hidden = both
+  el('delIgnored')!.hidden = !c.blocked
   closeModal('mContact')
   openModal('mDelChoice')
 }

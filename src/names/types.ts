@@ -209,7 +209,7 @@ export interface NameResult {
   addr?: string
   /** Where a request may be laid. */
   cap?: unknown
-  why?: 'relays' | 'addr' | 'outdated'
+  why?: 'relays' | 'addr' | 'outdated' | 'clock'
   /** Of a domain: how its site is reached. */
   site?: Site
   /** Which registration of the domain it is. Only an answer that was just proven has it. */

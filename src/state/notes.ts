@@ -8,7 +8,7 @@ import type { Message } from './types.ts'
 
 /** Notes whose text belongs to a room. All are said from the first screen on, also where their room comes late. */
 const OF_ROOMS = [
-  'ct.introVia', 'file2.oldPeer', 'grp.forkWarn', 'inv.firstVia', 'mic.busy', 'mic.none', 'saved.peerDeleted', 'toast.fwdFail',
+  'ct.introVia', 'file2.oldPeer', 'grp.forkWarn', 'inv.firstVia', 'mic.busy', 'mic.none', 'saved.linksGone', 'saved.peerDeleted', 'toast.fwdFail',
   'vid.readFail', 'vid.refuseFormat', 'vid.refuseStrip', 'vnote.noApi', 'vnote.noCam', 'vnote.noCodec', 'vnote.recErr', 'wl.cameVia',
   'wl.cameViaLink',
 ] as const

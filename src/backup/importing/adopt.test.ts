@@ -143,7 +143,12 @@ describe('an imported account', () => {
     state.contacts['b'.repeat(64)] = anna()
     save()
     await vaultSettle()
-    expect(Object.keys((await stored(PASSWORD))['contacts'] as object)).toEqual([ANNA])
+    expect(Object.keys((await stored(PASSWORD))['contacts'] as object)).toEqual([ANNA, 'saved'])
+  })
+
+  it.each([[false, true], [true, false]])('from a file says that newer links lead nowhere, and from the device that just stopped there are none (%s)', async (keepSessions, isSaid) => {
+    await bkAdopt(keepSessions ? moved : file, PASSWORD, 'online', { keepSessions })
+    expect(JSON.stringify((await stored(PASSWORD))['contacts']).includes('saved.linksGone')).toBe(isSaid)
   })
 
   it('that the disk does not take leaves the old one as it was, with its files', async () => {

@@ -98,6 +98,14 @@ export const contacts: TextTable = {
     ru: 'Собеседник удалил вашу переписку на обоих устройствах, вместе с файлами.',
     en: 'Somebody deleted your chat on both devices, with its files.',
   },
+  'saved.linksGone': {
+    ru: 'Вы открыли копию аккаунта. Ссылки и приглашения, созданные позже неё, никуда не ведут: создайте их заново.',
+    en: 'You opened a copy of your account. Links and invitations made after that copy lead nowhere: make them again.',
+  },
+  'del.ignored': {
+    ru: 'Вы игнорируете этот контакт. После удаления он снова сможет вам писать. Чтобы он не мог, оставьте его в списке.',
+    en: 'You’re ignoring this contact. Once deleted, they can write to you again. To keep them away, leave them in the list.',
+  },
   'del.local': { ru: '🗑 Удалить только у меня', en: '🗑 Delete only here' },
   'del.both': { ru: '🔥 Удалить у обоих', en: '🔥 Delete on both sides' },
   'del.both_warn': {

@@ -63,8 +63,9 @@ export class Found {
     } catch (error) {
       const code = error instanceof Trouble ? error.code : 'bad'
       if (code === 'relays') return { kind: 'unverified', why: 'relays', meta: {} }
-      if (this.#registry.sync.errors?.why === 'outdated') return old() ?? { kind: 'unverified', why: 'outdated', meta: {} }
-      const isUnproven = ['bad', 'hostile', 'stale', 'clock', 'retry'].includes(code)
+      const { why } = this.#registry.sync.errors ?? {}
+      if (why === 'outdated' || why === 'clock' || code === 'clock') return old() ?? { kind: 'unverified', why: why === 'outdated' ? why : 'clock', meta: {} }
+      const isUnproven = ['bad', 'hostile', 'stale', 'retry'].includes(code)
       return old() ?? { kind: isUnproven ? 'unverified' : 'offline', meta: {} }
     }
   }

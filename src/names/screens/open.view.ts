@@ -102,6 +102,8 @@ const SITE_TROUBLES: Readonly<Record<string, string>> = {
   browser: 'ns.site.pwa', soon: 'ns.site.soon', noExit: 'ns.site.noExit', noSite: 'ns.site.noTarget', offline: 'ns.err.noNet', relays: 'ns.err.oneRelay',
 }
 
+const UNPROVEN: Readonly<Record<string, string>> = { outdated: 'ns.err.outdated', relays: 'ns.err.fewRelays', clock: 'ns.err.clock' }
+
 function card(): TemplateResult {
   const { name, isNick, found, site, path } = shown
   if (site) {
@@ -116,9 +118,7 @@ function card(): TemplateResult {
   switch (found.kind) {
     case 'not_found': return frame(said('info', t(isNick ? 'ns.open.noUser' : 'ns.open.notFound', { name })), closing('common.done', true))
     case 'offline': return frame(said('warning', t('ns.open.unverified', { name })), again())
-    case 'unverified': {
-      return frame(said('warning', t(found.why === 'outdated' ? 'ns.err.outdated' : found.why === 'relays' ? 'ns.err.fewRelays' : 'ns.open.unverifiedBad', { name })), again())
-    }
+    case 'unverified': return frame(said('warning', t(UNPROVEN[found.why ?? ''] ?? 'ns.open.unverifiedBad', { name })), again())
     default: return isNick ? person(shown, found) : domain(shown, found)
   }
 }

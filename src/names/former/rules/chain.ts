@@ -4,7 +4,7 @@
  */
 import { bytesEq, gConcat } from '../../../base/bytes.ts'
 import { ed25519Verify, sha256 } from '../../../core/index.ts'
-import { blockId, chainId, digest, emptyRoot, NET, NO_LEAVES, Refusal, sealStatement, T0 } from '../../../registry/index.ts'
+import { blockId, chainId, digest, emptyRoot, NET, NO_LEAVES, Refusal, sealStatement, T0, WRONG_S } from '../../../registry/index.ts'
 import { decode, encode } from '../../../wire/index.ts'
 import { BLOCK, header, type Header, type Work } from '../../../wire/names/index.ts'
 import {
@@ -13,7 +13,6 @@ import {
 import { directoryRoot } from './relays.ts'
 
 const NONE = new Uint8Array(32)
-const EARLY_S = 60
 const WEEK_S = 604_800
 /** A day's first block serves for that day, and until the next one's is known. */
 const USABLE_S = 2 * 86_400
@@ -59,7 +58,7 @@ export function stepFrom({ block: from, facts }: Pin, step: Uint8Array, now: num
   const { block: to } = next
   if (!bytesEq(to.chain, from.chain) || !bytesEq(next.facts.signer, facts.signer)) throw new Refusal('step', 'Chain')
   if (to.height <= from.height || to.slot <= from.slot) throw new Refusal('step', 'Height')
-  if (to.slot > now + EARLY_S) throw new Refusal('step', 'Future')
+  if (to.slot > now + WRONG_S) throw new Refusal('step', 'Future')
   return next
 }
 
@@ -89,7 +88,7 @@ export function walkFrom(file: Uint8Array, walks: Uint8Array, now: number): Pin 
   return pin
 }
 
-export const isUsable = ({ block: { slot } }: Pin, now: number): boolean => now - slot < USABLE_S && slot <= now + EARLY_S
+export const isUsable = ({ block: { slot } }: Pin, now: number): boolean => now - slot < USABLE_S && slot <= now + WRONG_S
 
 export function readRules({ block: { params } }: Pin, bytes: Uint8Array): Rules {
   if (!bytesEq(rulesHash(bytes), params)) throw new Refusal('rules', 'Digest')
