@@ -92,6 +92,7 @@ test('three photos, each edited, go to the group in one press and stand there in
     await anna.locator('#log .fcard button').first().click({ timeout: 2 * PATIENCE_MS })
     await anna.locator('#log .fimg').nth(place).waitFor()
   }
-  const widths = await anna.locator('#log .fimg').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
-  expect(widths).toEqual([400, 500, 600])
+  // Each stands in its frame before it is decoded.
+  const widths = () => anna.locator('#log .fimg').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
+  await expect.poll(widths, { timeout: PATIENCE_MS }).toEqual([400, 500, 600])
 })
