@@ -96,29 +96,23 @@ test('an entry that takes claims along and drops them holds up nobody for long',
   expect(brought).toEqual([false, true])
 })
 
-// Whoever is caught at a change is out for a day: therefore last.
+// Whoever is caught is out for a day, at this device: each lies at a relay of its own, and the others are there for what follows.
 test.each([
-  ['shows the state of yesterday', () => yesterday],
-  ['changes one byte', (answer: Uint8Array) => {
+  ['shows the state of yesterday', 3, () => yesterday],
+  ['changes one byte', 4, (answer: Uint8Array) => {
     const told = answer.slice()
     told[Math.floor(Math.random() * told.length)]! ^= 1
     return told
   }],
-])('a resolver %s: it is not believed, and another one answers', async (_how, lie) => {
+])('a resolver %s: it is not believed, and another one answers', async (_how, relay, lie) => {
+  boris = await connectNames(network, [0, 1, 2])
   let lies = 0
-  const lying = (answer: Uint8Array) => (lies++, lie(answer))
-  for (const liars of [[3, 4], [5, 6]]) {
-    boris = await connectNames(network, [0, 1, 2])
-    const meddlers = await Promise.all(liars.map((relay) => liar(network, relay, lying)))
-    for (const entry of [0, 1, 2]) {
-      boris.meddlers.set(entry, (request, ask) => meddlers.reduce<typeof ask>((next, meddle) => (asked) => meddle(asked, next) ?? next(asked), ask)(request))
-    }
-    for (let i = 0; i < 6; i++) {
-      for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
-      expect((await whose('@annabel')).addr).toBe(address())
-    }
+  const meddle = await liar(network, relay, (answer) => (lies++, lie(answer)))
+  for (const entry of [0, 1, 2]) boris.meddlers.set(entry, meddle)
+  for (let i = 0; i < 12 || !lies; i++) {
+    for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
+    expect((await whose('@annabel')).addr).toBe(address())
   }
-  expect(lies).toBeGreaterThan(0)
 })
 
 test('no relay of the person’s own, nor whoever belongs to one, is asked about mail through others', async () => {
