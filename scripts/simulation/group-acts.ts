@@ -44,8 +44,10 @@ export class GroupActs extends Mishaps<GroupJudge> {
       await this.relay()
     } else if (dice < 92) {
       this.clock(person)
-    } else if (dice < 95) {
+    } else if (dice < 94) {
       person.disk.flush()
+    } else if (dice < 97) {
+      await this.away(person)
     } else {
       await this.#backups()
     }

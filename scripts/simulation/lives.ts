@@ -281,7 +281,11 @@ class Lives {
   #leave(person: Person): void {
     if (person.tabs.length) this.#left.set(person, this.world.clock.now)
     if (this.chance.oneIn(2)) for (const tab of [...person.tabs]) person.close(tab)
-    else if (person.tabs.length) this.#kill(person)
+    else if (person.tabs.length && this.chance.oneIn(2)) {
+      // Into the pocket, where a phone that lacks memory throws the page away.
+      person.show(undefined)
+      this.world.clock.after(2 * SECOND, () => person.tabs.every(({ hidden }) => hidden) && this.#kill(person))
+    } else if (person.tabs.length) this.#kill(person)
   }
   #kill(person: Person, power = true): void {
     if (!power) this.judge.forgets(person, this.world.clock.now - MINUTE)
