@@ -59,7 +59,7 @@ import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import { canFetch } from '../../src/ui/chat/files/words.ts'
 import { setSelfStatus } from '../../src/ui/own/self-status.ts'
 import {
-  adoptPick, amSecondary, finishWipe, idbDeviceSecret, keys, may, plugPage, readInner, saveAhead, saveNow, setMigrated, startVault, vaultBootPick, vgenBump, workEnded, type StoredRecord,
+  adoptPick, amSecondary, finishWipe, idbDeviceSecret, keys, may, mayShow, plugPage, readInner, saveAhead, saveNow, setMigrated, startVault, vaultBootPick, vgenBump, workEnded, writeTickets, type StoredRecord,
 } from '../../src/vault/index.ts'
 import type { Surroundings as Page } from '../../src/vault/surroundings.ts'
 import { walletRoom } from '../../src/wallet/index.ts'
@@ -371,7 +371,11 @@ export async function start(around: Surroundings) {
       /** What the chat shows of calls for help. */
       calls: (key: PeerKey) => state.contacts[key]?.messages.flatMap(({ panic, panicMsg }) => (panic ? [panicMsg] : [])) ?? [],
     },
+    /** All that was written stands on the screen. */
+    isKept: (): boolean => Object.values(state.contacts).every(({ messages }) => messages.every(({ id }) => mayShow(id))),
     figures: messagingFigures,
+    /** Whole records written since the start. */
+    writes: (): number => writeTickets().acked,
     beacon: broadcastPresence,
     rotate: maybeRotateSpk,
   }

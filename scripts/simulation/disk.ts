@@ -121,6 +121,8 @@ export class Disk {
   quota = Infinity
   /** So many of the next writes fail, for no reason that anybody learns. */
   refuses = 0
+  /** Told of each strict write, right before the disk has it and right after: whoever is killed there has lost it, or has not heard of it. */
+  watch: ((has: 'begun' | 'landed') => void) | undefined
   /** So long a write takes, in ms: whoever waits for it may have given up. */
   slowMs = 0
 
@@ -264,12 +266,15 @@ export class Disk {
       }
       isOver = true
       database.next()
+      if (isStrict && !error && before.size) this.watch?.('landed')
       if (error) transaction['error'] = refusal(error)
       // It landed before anybody hears of it.
       later(() => (error ? tell(transaction, 'abort', { target: null }) : tell(transaction, 'complete')), 0)
     }
     const commit = (): void => {
       if (!before.size) return end()
+      if (isStrict) this.watch?.('begun')
+      if (isOver) return
       if (this.full) return end('QuotaExceededError')
       if (this.refuses && this.refuses--) return end('UnknownError')
       const grows = [...before].some(([key, old]) => sizeOf(table.rows.get(key) ?? 0) > sizeOf(old ?? 0))

@@ -144,7 +144,7 @@ async function heal(c: ChannelRecord, auto: boolean, relays: readonly RelayEntry
       const bytes = await copyOf(i)
       // A picture that was replaced meanwhile is never given out again.
       if (!bytes || (i === picture?.i && c.avatarIdx !== i)) continue
-      const isGiven = given.length < most && failures < HEAL_FAIL_STOP && (await depositAll('anonCh', bytes, relay).catch(() => false))
+      const isGiven = given.length < most && failures < HEAL_FAIL_STOP && (await depositAll('anonCh', bytes, relay, -1).catch(() => false))
       if (isGiven) given.push(i)
       else {
         leftover++

@@ -32,13 +32,16 @@ const BULK_GAP = 100
 const BULK_JIT = 30
 const RESILIENT_MS = 90_000
 
+/** 1: a call. 0: what somebody pressed. -1: what the client says by itself, which holds up neither. */
+export type Priority = 1 | 0 | -1
+
 interface EgressJob {
   kind: ChannelKind
   bytes: Uint8Array
   settle(done: boolean): void
   /** Goes to this relay alone. */
   only?: RelayEntry
-  pri: boolean
+  pri: Priority
   /** The peer whose frame it is. */
   pk?: string
   /** The same bytes with more work, since a relay asked for it, and how much that is. */
@@ -54,37 +57,33 @@ const vaultGate = (): Promise<boolean> => vaultDurable()
 
 /** Queues one sealed request. True once a quorum took it; on false the caller tries the same bytes again. */
 export async function depositAll(
-  kind: ChannelKind, bytes: Uint8Array, only?: RelayEntry, pri = false, pk?: string,
+  kind: ChannelKind, bytes: Uint8Array, only?: RelayEntry, pri: Priority = 0, pk?: string,
 ): Promise<boolean> {
   if (!await vaultGate() || egressQueue.length >= EGRESS_QCAP) return false
   return new Promise((settle) => {
-    const job: EgressJob = { kind, bytes, settle, pri, ...(only && { only }), ...(pk && { pk }) }
-    if (pri) egressFront(job)
-    else egressQueue.push(job)
+    join({ kind, bytes, settle, pri, ...(only && { only }), ...(pk && { pk }) })
   })
 }
 
 /** For whoever looks inside: how many wait, after these joined them. */
 export function egressLength(more: readonly Uint8Array[] = []): number {
-  egressQueue.push(...more.map((bytes): EgressJob => ({ kind: 'anonCh', bytes, settle() {}, pri: false })))
+  egressQueue.push(...more.map((bytes): EgressJob => ({ kind: 'anonCh', bytes, settle() {}, pri: 0 })))
   return egressQueue.length
 }
 
-/** Behind the priority jobs, before all others. */
-function egressFront(...jobs: EgressJob[]): void {
-  const at = egressQueue.findIndex((job) => !job.pri)
-  egressQueue.splice(at < 0 ? egressQueue.length : at, 0, ...jobs)
+/** Behind all that matter as much; `again`: before them. */
+function join(job: EgressJob, again = false): void {
+  const at = egressQueue.findIndex(({ pri }) => (again ? pri <= job.pri : pri < job.pri))
+  egressQueue.splice(at < 0 ? egressQueue.length : at, 0, job)
 }
 
-/** A call frame to this peer is about to wait for frames queued before it: they move up together. */
-export function egressPromote(pk: string): void {
-  const jobs = egressQueue.filter((job) => job.pk === pk && !job.pri)
-  if (jobs.length === 0) return
-  for (const job of jobs) {
+/** Something to this peer is about to wait for frames queued before it: they move up together. */
+export function egressPromote(pk: string, pri: Priority = 1): void {
+  for (const job of egressQueue.filter((one) => one.pk === pk && one.pri < pri)) {
     egressQueue.splice(egressQueue.indexOf(job), 1)
-    job.pri = true
+    job.pri = pri
+    join(job)
   }
-  egressFront(...jobs)
 }
 
 /**
@@ -156,7 +155,7 @@ async function workOn(job: EgressJob, bits: number): Promise<void> {
   if (!working.delete(job)) return
   if (!bytes) return job.settle(false)
   job.worked = { bytes, bits }
-  egressFront(job)
+  join(job, true)
 }
 
 /** Sends at once, the primary transport group before the other. Never rejects. */

@@ -19,7 +19,7 @@ export { fleetRelayKeys } from './fleet.ts'
 // Deposits
 export { enoughOf, hasWaited, noteRefusing, noteTaken, stillWaited } from './counted-on.ts'
 export {
-  _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, depTaken, depWhole, egressPromote, leaveDeposits, slotLoop,
+  _clWait, callHot, depositAll, depositBulk, depositResilient, depRefusal, depTaken, depWhole, egressPromote, leaveDeposits, slotLoop, type Priority,
 } from './deposits.ts'
 export { moreWork } from './queue-work.ts'
 

@@ -116,7 +116,7 @@ async function carry(key: PeerKey, c: Contact, sx: InitiateRecord, t: number): P
   sx.lc = t
   sx.biAt = Math.max(sx.biAt ?? 0, t + lookGap())
   state._mut++
-  if (await depositAll('anonCh', envelope, undefined, false, key)) {
+  if (await depositAll('anonCh', envelope, undefined, 0, key)) {
     state.sxStats.carriers++
     delete sx.nf
   } else if (state.contacts[key]?.sx === sx) {

@@ -210,7 +210,7 @@ async function depositCached(item: OutboxItem, c: Contact, record: PendingFirst)
     if (typeof record === 'object' && record.q && record.q !== c.q.id && pfDrop(key, record)) return tdNo(item, 'pf-newQueue')
     const request = unhex(pfReq(key)!)
     if (typeof record === 'object') record.out = 1
-    const accepted = await depositAll('anonCh', request, undefined, false, key)
+    const accepted = await depositAll('anonCh', request, undefined, 0, key)
     if (!pfLive(item, c)) return erased(key)
     if (!accepted && !sent()) {
       return tdNo(item, state.pendingFirst[key] === record ? pfRefused(key, record, request) : 'pf-depFail')

@@ -91,7 +91,7 @@ export async function startSession(
     run.saveWedged = true
     return live() ? { kind: 'cached', record, superseded: superseded(), why: 'unsaved' } : { kind: 'gone' }
   }
-  const accepted = await depositAll('anonCh', r.request, undefined, false, key)
+  const accepted = await depositAll('anonCh', r.request, undefined, 0, key)
   if (!live()) return { kind: 'gone' }
   // An outbox pass may have deposited the same bytes meanwhile.
   if (!accepted && !record.sent) return { kind: 'cached', record, superseded: superseded(), why: 'depFail' }

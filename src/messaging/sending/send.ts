@@ -8,7 +8,7 @@
 import { messageOf } from '../../base/errors.ts'
 import { markDirty, toast } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
-import { anyReady } from '../../net/index.ts'
+import { anyReady, egressPromote } from '../../net/index.ts'
 import { pfLiveTag } from '../../state/ledgers.ts'
 import type { Wording } from '../../state/notes.ts'
 import { run } from '../../state/run.ts'
@@ -103,6 +103,8 @@ const queue = ({ key, text, ttl, view, existingId, rep, mid }: Text) =>
 async function sendDirect(one: Text): Promise<void> {
   const { key, c } = one
   if (!anyReady('anonCh') || pqDeferSend(key)) return void queue(one)
+  // A beacon to them may hold the lock until its turn comes.
+  egressPromote(key, 0)
   const sent = await withSendLock(key, async () => {
     if (deleted(one)) return
     // Whoever held the lock may have had to queue an earlier text. A later one does not hold this one back.

@@ -12,6 +12,7 @@ export const pending = {
   },
   coalesce: undefined as ReturnType<typeof setTimeout> | undefined,
   soft: undefined as ReturnType<typeof setTimeout> | undefined,
+  softBy: 0,
   /** Who changed the state since the last write. */
   tags: new Set<string>(),
   /**
