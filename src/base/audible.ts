@@ -38,3 +38,9 @@ const some = (is: (one: Audible) => boolean | undefined): boolean => [...all].so
 export const isHeard = (file: string | undefined): boolean => !!file && some((one) => one.plays?.() === file)
 export const isRecording = (): boolean => some((one) => one.records?.())
 export const isOnPhone = (): boolean => some((one) => one.talks?.())
+
+/** Whether somebody has this sheet before their eyes. Knows the page. */
+let isSeen = (_sheet: string): boolean => true
+export const plugEyes = (real: typeof isSeen): void => void (isSeen = real)
+/** What was recorded leaves by itself only while its author looks at it, and is in no call. All else waits for a press. */
+export const mayLeaveUnasked = (mine: Audible): boolean => !isOnPhone() && isSeen(mine.shownIn?.() ?? '')

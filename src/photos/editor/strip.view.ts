@@ -4,10 +4,13 @@
  * blacked out is not to be read in the strip.
  */
 import { messageOf } from '../../base/errors.ts'
-import { toast } from '../../base/screens.ts'
+import { toast, uiConfirm } from '../../base/screens.ts'
 import { t } from '../../base/text.ts'
 import { now, sleep } from '../../base/time.ts'
+import { conversation } from '../../chats/index.ts'
+import { lockWhile } from '../../lock/index.ts'
 import { avcFree, canvasTampered, type Surface } from '../../media/index.ts'
+import type { ConversationKey } from '../../state/types.ts'
 import { peThumbFrom } from '../edits/composite.ts'
 import { peDecode, peResampleOriented } from '../edits/decode.ts'
 import { PE_MAX_PHOTOS, PE_Q, PE_THUMB, PE_WORK_LONG } from '../edits/limits.ts'
@@ -68,10 +71,18 @@ export function remove(at: number): void {
 export function drop(p: PePhoto, code: PeErrorCode): void {
   // While a send prepares the batch nothing leaves it: the send finds the same, and ends.
   if (!pe?.photos.includes(p) || pe.busy) return
-  const hint = code !== 'tooBig' && p.kind === 'heif' ? ` — ${t('pe.heicHint')}` : ''
-  toast(t(code === 'tooBig' ? 'pe.tooBig' : 'pe.undecodable', { name: p.name }) + hint)
+  if (code === 'tooBig') void offerAsFile(p, pe.ctx.key)
+  else toast(t('pe.undecodable', { name: p.name }) + (p.kind === 'heif' ? ` — ${t('pe.heicHint')}` : ''))
   pe.dropped.push({ name: p.name, code })
   remove(pe.photos.indexOf(p))
+}
+
+/** To edit it would take more memory than a phone has. As a file it needs none, and goes to the chat for which it was picked. */
+async function offerAsFile({ file, name }: PePhoto, to: ConversationKey): Promise<void> {
+  const words = t('pe.tooBig', { name })
+  if (!conversation(to)?.sendPicked) return toast(words)
+  if (!(await uiConfirm(words, { ok: t('pe.sheet.asFile') }))) return
+  await lockWhile('attach', async () => conversation(to)?.sendPicked?.(file))
 }
 
 const codeOf = (error: unknown): PeErrorCode => (error instanceof PeError ? error.code : 'undecodable')

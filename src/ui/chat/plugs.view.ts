@@ -1,9 +1,11 @@
 /** What the floors above need of the screen of a conversation: where the person looks, and what they hear. */
+import { plugEyes } from '../../base/audible.ts'
 import { lineOf } from '../../base/text.ts'
 import { conversation, openConversation, previewText, type Conversation } from '../../chats/index.ts'
 import { bubbleOf } from '../../chats/index.view.ts'
 import { inChatSoundOn, playInChatSound, playIncomingSound, vibrateMsg } from '../../kit/index.ts'
-import { plugSurroundings } from '../../messaging/index.ts'
+import { isCovered } from '../../kit/index.view.ts'
+import { plugSurroundings, surroundings } from '../../messaging/index.ts'
 import { conversationGone } from '../../state/news.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey, Message } from '../../state/types.ts'
@@ -12,8 +14,12 @@ import { cardRead, inAppNotify } from '../cards/cards.view.ts'
 import { place } from '../nav/place.ts'
 import { isInSight, seesNewest } from './log/place.view.ts'
 
+/** Asked of the surroundings, for a desktop's window has its own word on it. */
+const looksAt = (sheet: string): boolean => surroundings.chatFocused() && !isCovered(`#${sheet}`)
+
 /** Before the record is read: what arrives meanwhile needs all of it. */
 export function plugChat(): void {
+  plugEyes(looksAt)
   plugSurroundings({
     pageHidden: () => document.hidden,
     chatFocused: () => !document.hidden,
