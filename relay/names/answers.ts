@@ -86,9 +86,9 @@ export class NameAnswers {
   // Sealed ones
 
   /** Two bytes are a refusal. */
-  async answer(asked: Uint8Array): Promise<Uint8Array> {
+  async answer(asked: Uint8Array, entry?: Share): Promise<Uint8Array> {
     try {
-      return await this.#answer(asked)
+      return await this.#answer(asked, entry)
     } catch (error) {
       if (error instanceof WireError) return code(CODE.bad)
       this.house.trouble(error)
@@ -96,7 +96,7 @@ export class NameAnswers {
     }
   }
 
-  async #answer(asked: Uint8Array): Promise<Uint8Array> {
+  async #answer(asked: Uint8Array, entry?: Share): Promise<Uint8Array> {
     const question = read(asked)
     if (!question) return code(CODE.bad)
     await this.house.state.settled()
@@ -107,11 +107,11 @@ export class NameAnswers {
       case 'Owners': return this.#owners(question)
       case 'Tiles': return this.house.state.money.answer(question)
       case 'Mail': return (await this.house.mail(question.request)) ?? code(CODE.policy)
-      case 'Drain': return this.house.requests.drain(question)
+      case 'Drain': return this.house.requests.drain(question, entry)
       case 'Record':
       case 'Request':
       case 'Claim':
-      case 'Submit': return this.take(asked, { kind: 0, a: 0, b: 0 })
+      case 'Submit': return this.take(asked, { kind: 0, a: 0, b: 0 }, entry)
       default: return code(CODE.unsupported)
     }
   }

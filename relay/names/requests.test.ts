@@ -25,10 +25,11 @@ test('nobody hides what waits for an owner: neither by letting go of it in a que
   try {
     const [relayKey, now] = [randomBytes(32), Math.floor(Date.now() / 1000)]
     let off = 0
+    const payers: unknown[] = []
     const homes = new Homes(relayKey)
     const requests = await Requests.open({
       relayKey, store, homes, outbox: new Outbox(store, '>', homes, Date.now, Math.random), peers: {} as Peers, seed: 1, storedBytes: 1e9,
-      now: () => now + off, chance: Math.random, hasRoom: () => true,
+      now: () => now + off, chance: Math.random, hasRoom: (_, payer) => payers.push(payer) > 0,
     })
     const [anna, mallory] = [1, 2].map(() => requestKeys(randomBytes(32), { bits: LEAST_REQUEST_BITS, notAfter: now + 1e6 })) as [ReturnType<typeof requestKeys>, ReturnType<typeof requestKeys>]
     let laid: Uint8Array = randomBytes(0)
@@ -53,6 +54,13 @@ test('nobody hides what waits for an owner: neither by letting go of it in a que
     expect(before).toHaveLength(8)
     expect(before).toContain(hex(honest))
     expect(await shown(anna, [honest])).toEqual(expect.arrayContaining(cheap.map(hex)))
+    // Whoever makes up queues pays for the record that each of them leaves.
+    const entry = { takes: () => true }
+    payers.length = 0
+    const fresh = requestKeys(randomBytes(32), { bits: LEAST_REQUEST_BITS + 1, notAfter: now + 1e6 })
+    const asks = decode(query, encode(query, sealDrain(fresh, rowId({ key: relayKey }), now, LEAST_REQUEST_BITS + 1, [])))
+    await requests.drain(asks as Extract<Query, { kind: 'Drain' }>, entry)
+    expect(payers).toEqual([entry])
     // Other relays offer it again once this clock is set.
     for (const days of [-5, 365]) {
       off = days * 86_400

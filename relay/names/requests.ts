@@ -59,13 +59,13 @@ export class Requests {
   }
 
   /** What waits in a queue, for whoever holds its key. */
-  async drain(drain: Drain): Promise<Uint8Array> {
+  async drain(drain: Drain, entry?: Share): Promise<Uint8Array> {
     const { now, relayKey, peers } = this.house
     const hour = hourOf(now())
     if (drain.hour !== hour && drain.hour !== hour - HOUR) return encode(n16, CODE.stale)
     const row = rowId({ key: relayKey })
     if (!isDrain(drain, row)) return encode(n16, CODE.bad)
-    await this.#apply(drain, row)
+    await this.#apply(drain, row, { entry })
     const there = await askHome(this.house, drain.queue, (home) => peers.ask(home, { kind: 'Requests', queue: drain.queue }, FIND_MS))
     const { more, requests } = decode(drainAnswer, there ?? this.here(drain.queue))
     // A home may not have heard yet what the owner has seen.
@@ -118,7 +118,7 @@ export class Requests {
         const row = parcel.subarray(0, 32)
         const drain = decode(query, parcel.subarray(32))
         if (drain.kind !== 'Drain' || !isDrain(drain, row)) return false
-        await this.#apply(drain, row, from)
+        await this.#apply(drain, row, { from })
         return true
       },
       held: nothing,
@@ -163,8 +163,8 @@ export class Requests {
     return cheap.length > 0
   }
 
-  async #apply(drain: Drain, row: Uint8Array, from?: Uint8Array): Promise<void> {
-    const { outbox, homes } = this.house
+  async #apply(drain: Drain, row: Uint8Array, { from, entry }: { from?: Uint8Array; entry?: Share | undefined }): Promise<void> {
+    const { outbox, homes, hasRoom } = this.house
     const { queue, bits, done, hour } = drain
     for (const id of done) this.#gone.add(traceIn(queue, id))
     while (this.#gone.size > MAX_GONE) this.#gone.delete(this.#gone.values().next().value!)
@@ -173,10 +173,13 @@ export class Requests {
     const isAsked = hour >= known.hour && bits !== known.bits
     if (!handles.length && !isAsked && (from || !done.length || homes.of(queue).isOwn)) return
     const parcel = gConcat(row, encode(query, drain))
-    await this.boxes.remove(handles, [
+    const kept = [
       ...(isAsked ? [{ key: recordKey('q', queue), value: encode(askedField, { bits, hour }) }] : []),
       ...outbox.lines('drain', { box: queue.slice(), id: digest('drain/id', parcel).slice(0, 16) }, { from, bytes: parcel }),
-    ])
+    ]
+    // Queues cost nothing to make up, and each would leave a record here. What was let go of goes in any case.
+    const size = kept.reduce((sum, { key, value }) => sum + key.length + value!.length, 0)
+    await this.boxes.remove(handles, hasRoom(size, from ?? entry) ? kept : [])
   }
 
   #known(queue: Uint8Array): ValueOf<typeof askedField> {

@@ -32,10 +32,9 @@ const MOST_STREAMED = 100_000
 /** Cells under way at once, with which they begin to cost more work. */
 const BUSY_CELLS = 200
 
-/** What a sealed thing asks for. An answer too long for its class is nobody's. */
+/** What a sealed thing asks for. An answer too long for its class is nobody's. `entry`: the share of the relay that passed it on. */
 export interface Resolver {
-  answer(query: Uint8Array): Promise<Uint8Array>
-  /** `entry`: the share of the relay that passed it on. */
+  answer(query: Uint8Array, entry: Share): Promise<Uint8Array>
   take(thing: Uint8Array, hold: Hold, entry: Share): Promise<Uint8Array>
 }
 
@@ -172,7 +171,7 @@ export class Stems {
   async open(cell: Uint8Array, entry: Share): Promise<Uint8Array> {
     // The same cell may be sent again for nothing, and opening it takes this relay two milliseconds.
     if (!entry.takes('cell', 1)) return back(STEM_CODE.busy)
-    return isStream(cell) ? this.#openStream(cell) : isPush(cell) ? this.#openPush(cell, entry) : this.#openCall(cell)
+    return isStream(cell) ? this.#openStream(cell) : isPush(cell) ? this.#openPush(cell, entry) : this.#openCall(cell, entry)
   }
 
   /** Most cells of a stream are empty. What is in one goes on to the relays that it is sealed for, which hold it for its time. */
@@ -203,10 +202,10 @@ export class Stems {
     }
   }
 
-  async #openCall(cell: Uint8Array): Promise<Uint8Array> {
+  async #openCall(cell: Uint8Array, entry: Share): Promise<Uint8Array> {
     for (const { secret } of this.#keysFor()) {
       const call = tried(() => openCall(secret, cell))
-      if (call) return back(STEM_CODE.taken, sealAnswer(call.responseKey, await this.resolver.answer(call.query), call.class))
+      if (call) return back(STEM_CODE.taken, sealAnswer(call.responseKey, await this.resolver.answer(call.query, entry), call.class))
     }
     return back(STEM_CODE.staleKey)
   }
