@@ -58,8 +58,8 @@ type IsOffered = (m: Message) => boolean
 
 /** Says so at all for which `isLost` knows that nothing can bring them. True when there was one. */
 export function sayLost(c: Contact, isOffered: IsOffered, isLost: (m: Message) => boolean): boolean {
-  // An older build confirms nothing, whatever it reads.
-  if (c.lastIn && !c.sync) return false
+  // Nobody is told who reads them before the first answer, and an older build confirms nothing, whatever it reads.
+  if (!c.lastIn || !c.sync) return false
   let said = false
   for (const m of [...c.messages, ...c._older ?? []]) {
     if (m.who !== 'me') continue

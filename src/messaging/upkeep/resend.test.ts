@@ -85,9 +85,10 @@ test.each<[string, number, boolean, boolean, Partial<Contact>?]>([
   ['once nothing of it lies on a relay', 0, true, true],
   ['not while its last copy does', 12, true, false],
   ['not where its writer was away, and may have missed the word that it came', 0, false, false],
-  ['not where its reader answers with a build that confirms nothing', 0, true, false, { lastIn: NOW }],
+  ['not where its reader answers with a build that confirms nothing', 0, true, false, { sync: false }],
+  ['not where its reader never answered: they may have read it, and nobody is told so before', 0, true, false, { lastIn: undefined }],
 ])('a text that nobody confirmed is shown as lost: %s', (_case, lastCopy, isThere, isLost, who = {}) => {
-  Object.assign(anna, who)
+  Object.assign(anna, { lastIn: NOW - DAY, sync: true, ...who })
   const m = sent(0, { ts: NOW, sat: NOW + lastCopy * DAY, r2: { n: 3, at: -1 } })
   if (isThere) m2Resend(NOW + (lastCopy + 25) * DAY, NOW)
   m2Resend(NOW + 31 * DAY, NOW)
