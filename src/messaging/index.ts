@@ -86,7 +86,7 @@ export { m2Grind } from './mail/holds.ts'
 export { joinMessaging } from './joints.ts'
 export { bgFast, ID_POLL_HIDDEN_MULT, jitterLoop, onVisibility, POLL_BG, POLL_BG_FAST, setBgCalls, startMessaging } from './schedule.ts'
 export {
-  plugHandlers, plugNeighbours, plugSurroundings, surroundings, unheard, type CatalogueRow, type FileMarks, type MailStem,
+  neighbours, plugHandlers, plugNeighbours, plugSurroundings, surroundings, unheard, type CatalogueRow, type FileMarks, type MailStem,
 } from './ports.ts'
 
 // Diagnostics
