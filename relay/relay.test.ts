@@ -7,7 +7,7 @@ import { gConcat } from '../src/base/bytes.ts'
 import { sleep } from '../src/base/time.ts'
 import { randomBytes, sha256 } from '../src/core/index.ts'
 import { encodeBundle, REFUSAL, signedPart, workAsked, writeEnvV2, type Request, type Response } from '../src/wire/index.ts'
-import { Caller, keyOf, TestAccount, TestCall, TestFirstBox, TestMailbox, TestQueue } from './caller.ts'
+import { Caller, keyOf, TestAccount, TestCall, TestFileBox, TestFirstBox, TestMailbox, TestQueue } from './caller.ts'
 import { startRelay, type Relay, type RelayOptions } from './index.ts'
 import { recordKey, Store } from './store.ts'
 
@@ -413,6 +413,16 @@ test.each(['that leaps a year ahead', 'that is a year ahead at a start'])('a clo
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('texts that take more than the room of files leave that room to files', async () => {
+  await relay.stop()
+  relay = await startRelay({ data, port: false, clock: () => START, limits: { storedFileBytes: 2e6 } })
+  const caller = await anonymous()
+  const deposit = (envelope: Uint8Array) => caller.mail({ kind: 'Deposit', envelope })
+  for (let count = 0; count < 80; count++) expect(await deposit(new TestMailbox().envelope(TODAY, text(50_000)))).toEqual({ kind: 'Ok' })
+  await relay.upkeep()
+  expect(await deposit(new TestFileBox().envelope(TODAY, text(50_000)))).toEqual({ kind: 'Ok' })
 })
 
 test('a clock that is weeks off is named in the log, and nobody whom it keeps out', async () => {

@@ -139,9 +139,11 @@ async function serve(
   const chunks = join(data, 'files')
   const journal = new Journal(log)
   for (const store of stores) store.onTrouble = (error) => journal.trouble(error)
+  const fileRoom = () => Math.min(limits.storedFileBytes, room * FILES_PART)
   const shares = new Shares(limits, clock, {
     'stored byte': { most: () => room, held: () => held() },
-    'file byte': { most: () => Math.min(limits.storedFileBytes, room * FILES_PART), held: () => Math.max(mailboxes.fileBytes, held() * FILES_PART) },
+    // As full as the whole disk, at least: files that come would take the room of texts.
+    'file byte': { most: fileRoom, held: () => Math.max(mailboxes.fileBytes, fileRoom() * (held() / room)) },
     'lasting byte': { most: () => room * LASTING_PART, held: () => accounts.bytes + feeds.bytes + queues.lasting },
     'unclaimed byte': { most: () => room * UNCLAIMED_PART, held: () => queues.unclaimed },
     'unsigned byte': { most: () => room * UNCLAIMED_PART, held: () => deposits.bytes },
