@@ -49,6 +49,7 @@ const wordOfEnd = ({ secret }: ChannelRecord): Hex => hex(req_purge_feed(unhex(s
 
 /** True once every relay has heard of it: one that has not gives the posts to whoever has the link. */
 async function tellEnd(c: ChannelRecord): Promise<boolean> {
+  if (!relays.length) return false
   c.thin ??= Object.fromEntries(relays.map(({ url }) => [url, 0]))
   const untold = (): RelayEntry[] => relays.filter(({ url }) => c.thin?.[url] !== undefined)
   await Promise.all(untold().filter(({ anonCh }) => anonCh.ready()).map(async (relay) => {
