@@ -230,7 +230,11 @@ export async function start(around: Surroundings) {
     /** Opens a chat, or closes it. */
     look(key: PeerKey | undefined): void {
       if (key === undefined) closeChat()
-      else if (state.contacts[key]) selectContact(key)
+      else if (state.contacts[key]) {
+        selectContact(key)
+        // Without a page nothing stands below the screen.
+        state.contacts[key].unread = 0
+      }
     },
     /** Deletes a text on both sides. False: the other side cannot be asked. */
     takeBack(key: PeerKey, text: string): boolean {

@@ -169,7 +169,8 @@ async function end(g: GroupRecord): Promise<void> {
   const refusal = leads ? groupWipe(g.id) : groupLeave(g.id)
   if (refusal) return toast(refusal)
   shown = undefined
-  showSheet(g.name, html`<p class="line" id="groupParting" role="status"><i class="spinner"></i><span>${t('msg.pending')}</span></p>`, html`
+  showSheet(g.name, html`
+    <div class="group" id="groupParting" role="status"><div class="row"><i class="spinner"></i><span class="words">${t('msg.pending')}</span></div></div>`, html`
     <button class="btn primary" type="button" data-close>${t('common.done')}</button>`)
   await firstHeard(g)
   if (el('groupParting')) closeModal(SHEET)
