@@ -9,7 +9,7 @@ import { clearState, state } from '../state/state.ts'
 import type { ChannelRecord, Contact, OutFrame } from '../state/types.ts'
 import { activeDownloads, gcFiles, loadFileWhole, setApart, wholeFrame } from '../store/index.ts'
 import { readForward, writeForward } from './forward.ts'
-import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, pollChannels, sendPost, subscribeCard } from './index.ts'
+import { createChannel, flushChannelOutboxes, forwardChannelPost, handleChannelForward, pollChannels, sendPost, subscribeCard, takeLatePictures } from './index.ts'
 
 // Every test here founds channels: what relays ask for that is tested with the feeds.
 vi.mock('../wire/work.ts', async (real) => ({ ...(await real<object>()), FEED_WORK_BITS: 8 }))
@@ -72,6 +72,19 @@ test('a post is passed on with its picture, and leads its reader to the channel'
   expect(await loadFileWhole(m!.media![0]!.blobId!)).toEqual(photo)
   expect(state.channels).toEqual({})
   expect(subscribeCard(m!.fwd!.card!)).toEqual({ id: c.id })
+})
+
+test('a passed-on post for whose picture there was no room shows it once there is some', async () => {
+  const frame = await passedOn()
+  anna.messages = []
+  plugIndexedDB({ open: () => { throw new Error('full') } } as unknown as IDBFactory)
+  await handleChannelForward(ANNA, frame)
+  const [m] = anna.messages
+  await takeLatePictures(m!)
+  expect(m!.media![0]!.blobId).toBe(null)
+  plugIndexedDB(new IDBFactory())
+  await takeLatePictures(m!)
+  expect([await loadFileWhole(m!.media![0]!.blobId!), m!.fwd!.late]).toEqual([photo, undefined])
 })
 
 test('a post whose session was lost goes again, and stands once at its reader; passed on twice it stands there twice', async () => {

@@ -5,7 +5,7 @@
 import { dec, enc, gConcat, hex, u16be, unhex } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode } from '../core/index.ts'
+import { feed_card, feed_card_decode, feed_item_key, feed_item_open_key, feed_post_decode, type FeedPostView } from '../core/index.ts'
 import {
   CHANNEL, established, expiryFor, followClearing, FWD_VER, incoming, midDup, newMid, nextCounter, secsForTtl, sendFrame, stampLifetime, wirePlain,
   withSendLock,
@@ -13,7 +13,7 @@ import {
 import { state } from '../state/state.ts'
 import type { ChannelRecord, Hex, MediaRef, Message, PeerKey } from '../state/types.ts'
 import { addMessage, canon, setApart } from '../store/index.ts'
-import { refusal, save } from '../vault/index.ts'
+import { amSecondary, refusal, save } from '../vault/index.ts'
 import { mediaOf } from './ingest.ts'
 import { MAX_POST_TEXT } from './limits.ts'
 import { fetchItem } from './pages.ts'
@@ -137,16 +137,41 @@ async function take(peer: PeerKey, { card, key, item, id, timer = 0 }: Forward):
   if (!ok) return
   const post = feed_post_decode(feed_item_open_key(feedSignPub, key, item))
   const text = post.text.slice(0, MAX_POST_TEXT)
-  const media = (await mediaOf(post)).map(({ kind, mime, name, size, ref, blobId }): MediaRef =>
-    ({ kind, mime, name, size, ...(ref ? { chunked: true } : { blobId }) }))
-  post.free()
+  const media = await picturesOf(post)
   if (!isWelcome() || !(text || media.length) || (id && midDup(peer, id))) return
   const m = addMessage(peer, 'them', text)
   if (!m) return
-  const more: Partial<Message> = { fwd: { feedId: hex(feedId), name: nameOf(name), card: address, sub, signPub: hex(feedSignPub) }, media }
+  const more: Partial<Message> = { fwd: { feedId: hex(feedId), name: nameOf(name), card: address, sub, signPub: hex(feedSignPub), ...(lacks(media) && { late: [hex(item), hex(key)] }) }, media }
   Object.assign(m, more)
   stampLifetime(peer, m, secsForTtl(timer))
   save('forward')
   incoming(peer)
   markDirty('chat', 'contacts')
+}
+
+async function picturesOf(post: FeedPostView): Promise<MediaRef[]> {
+  const media = await mediaOf(post)
+  post.free()
+  return media.map(({ kind, mime, name, size, ref, blobId }) => ({ kind, mime, name, size, ...(ref ? { chunked: true } : { blobId }) }))
+}
+
+const lacks = (media: readonly MediaRef[]): boolean => media.some(({ chunked, blobId }) => !chunked && !blobId)
+
+const trying = new WeakSet<Message>()
+/** This device had no room for its pictures when it came. Whoever shows it asks again. */
+export async function takeLatePictures(m: Message): Promise<void> {
+  const { fwd } = m
+  if (!fwd?.late || trying.has(m) || amSecondary()) return
+  trying.add(m)
+  try {
+    const [item, key] = fwd.late.map(unhex) as [Uint8Array, Uint8Array]
+    const media = await picturesOf(feed_post_decode(feed_item_open_key(unhex(fwd.signPub!), key, item)))
+    if (lacks(media)) return
+    m.media = media
+    delete fwd.late
+    save('forward')
+    markDirty('chat')
+  } finally {
+    trying.delete(m)
+  }
 }

@@ -106,7 +106,8 @@ export interface Message {
   /** Shown while earlier frames of this session were missing. */
   early?: Hex
   locked?: boolean
-  fwd?: { feedId: string; name?: string; card?: string; sub?: unknown; signPub?: string; mine?: boolean }
+  /** `late`: the item and its key, kept until there is room for the pictures in it. */
+  fwd?: { feedId: string; name?: string; card?: string; sub?: unknown; signPub?: string; mine?: boolean; late?: [item: Hex, key: Hex] }
   media?: MediaRef[]
   /** Made from a channel's post while it is shown, and never kept. */
   post?: ChannelPost

@@ -5,7 +5,7 @@
 import { markDirty, toast, uiConfirm } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { openConversation, type Body, type Conversation } from '../../../chats/index.ts'
-import { follow } from '../../../channels/index.ts'
+import { follow, takeLatePictures } from '../../../channels/index.ts'
 import { openUnifiedAdd } from '../../../contacts/index.view.ts'
 import { iconNode, make } from '../../../kit/index.view.ts'
 import { isShowable } from '../../../media/index.ts'
@@ -28,7 +28,7 @@ const isConfirmed = ({ feedId }: Fwd): boolean => !!feedId && !!state.confirmedC
 export const forwardedBody: Body = {
   preview: ({ fwd }) => t('prev.channelPost', { name: fwd?.name || t('channelName.fallback') }),
   searched: ({ text }) => text,
-  facts: ({ fwd = NOWHERE }) => [isConfirmed(fwd), known(fwd)?.name, state.selected !== null && state.contacts[state.selected]?.unknown],
+  facts: ({ fwd = NOWHERE }) => [!!fwd.late, isConfirmed(fwd), known(fwd)?.name, state.selected !== null && state.contacts[state.selected]?.unknown],
   draw: (m, { chat, time }) => [forwardedCard(m, chat), time({ untracked: true })],
   // It goes on as words of one's own.
   deeds: ({ text }) => (text ? { copy: text, forward: (to) => passText(to, text) } : {}),
@@ -39,6 +39,7 @@ export const forwardedBody: Body = {
 
 function forwardedCard(m: Message, { contact }: Conversation): HTMLElement {
   const { fwd = NOWHERE, text, media = [] } = m
+  void takeLatePictures(m).catch(() => {})
   const card = make('div', 'fwdcard')
   const head = make('div', 'fwdhdr')
   const name = make('b', 'fwdname')
