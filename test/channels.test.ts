@@ -84,6 +84,7 @@ test('a photo as a phone takes it arrives, under a text of several pages', { tag
   expect(await owner.inputValue('#text')).toBe('')
   const post = bubble(reader, 'The old pier')
   await expect.poll(() => post.locator('img').evaluate((img: HTMLImageElement) => img.naturalWidth), { timeout: PATIENCE_MS }).toBeGreaterThan(600)
+  await post.locator('.readon').click()
   expect((await post.locator('.text').innerText()).trim()).toBe(story)
 })
 
