@@ -3,7 +3,7 @@ import { DAY_MS, now, since, span } from '../base/time.ts'
 import { groupKey } from '../state/keys.ts'
 import { conversationGone } from '../state/news.ts'
 import { state } from '../state/state.ts'
-import type { Contact, GroupRecord } from '../state/types.ts'
+import type { GroupRecord } from '../state/types.ts'
 
 const OVER_MS = 30 * DAY_MS
 export function isLongOver(g: GroupRecord): boolean {
@@ -25,23 +25,4 @@ export function layDown(g: GroupRecord): boolean {
   delete state.groups[g.id]
   conversationGone.emit(groupKey(g.id))
   return true
-}
-
-/** Friends who are away in turns hear a question, and are heard, only after months. What they said counts as delivered, and goes to nobody again. */
-const FRIENDS_MS = 4 * OVER_MS
-const isFriend = (c?: Contact): boolean => !!c && !c.unknown
-/**
- * Relays keep nothing for longer that could explain it. Members who had not heard that this account left may have said it, too. True
- * when something has changed.
- */
-export function forgetUnexplained(): boolean {
-  let changed = false
-  for (const [gid, frames] of Object.entries(state.groupsEarly)) {
-    const left = frames.filter(({ from, at = 0 }) => now() - at < span(isFriend(state.contacts[from]) ? FRIENDS_MS : OVER_MS))
-    if (left.length === frames.length) continue
-    if (left.length) state.groupsEarly[gid] = left
-    else delete state.groupsEarly[gid]
-    changed = true
-  }
-  return changed
 }

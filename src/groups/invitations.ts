@@ -9,21 +9,20 @@ import { askSync } from './asking.ts'
 import { groupInvites, keepLatest } from './chain.ts'
 import type { GroupEvent } from './events.ts'
 import { OP_ADD } from './layout.ts'
+import { isStranger } from './members.ts'
 import type { InviteOverlay } from './overlays.ts'
 import { foldChain } from './roster.ts'
 
 const INVITES_MAX = 32
-const OF_A_STRANGER_MAX = 3
+const OF_OTHERS_MAX = 3
 /** Chains and what members signed beside them. */
 const BYTES_MAX = 4 * 2 ** 20
 const TURNED_AWAY_MAX = 64
 /** Groups whose chain has begun to come, and does not name this account yet. */
 const BEGUN_MAX = 8
 
-const isStranger = (k: PeerKey): boolean => {
-  const c = state.contacts[k]
-  return !c || !!c.unknown || !!c.groupOnly
-}
+/** Not whom one knows from groups alone. */
+const isFriend = (k: PeerKey): boolean => !isStranger(k) && !state.contacts[k]!.groupOnly
 
 /** Asked or not: a creator can also add somebody and remove them again. */
 const isForeign = ({ myRole, over }: GroupRecord): boolean => !over && (myRole === 'invited' || !myRole)
@@ -38,7 +37,7 @@ const isRoomFor = (bytes: number): boolean =>
 function isRoomForInvitation(from: PeerKey): boolean {
   const waiting = groupInvites()
   return waiting.length < INVITES_MAX
-    && (!isStranger(from) || waiting.filter((g) => (g.broughtBy ?? g.creator) === from).length < OF_A_STRANGER_MAX)
+    && (isFriend(from) || waiting.filter((g) => (g.broughtBy ?? g.creator) === from).length < OF_OTHERS_MAX)
 }
 
 /** Before a frame of this size is read. A group that waits already is asked about again when it is accepted. */

@@ -23,7 +23,7 @@ export const POL_ALL = 1
 export const POL_ADMINS = 2
 export const ROLE_ADMIN = 1
 
-/** Members, the creator among them. */
+/** Members, the creator among them: all devices must count alike; another number splits groups. */
 export const GROUP_MAX = 100
 export const GROUPS_MAX = 128
 /** A full group takes 101 events; the rest is for those who come and go. */
@@ -36,8 +36,6 @@ export const G_INVITED_MAX = GROUP_MAX + 16
 export const G_INVITE_PER_INVITER = 10
 /** As many as a word of leaving can matter for, members and guests: so there is always room for one more. */
 export const G_LEFT_MAX = GROUP_MAX + G_INVITED_MAX
-/** Groups whose frames wait here for the chain that explains them. */
-export const PENDING_GID_MAX = 64
 
 const NAME_UNITS = 48
 export const cutName = (name: string): string => name.slice(0, NAME_UNITS)

@@ -154,7 +154,7 @@ test('the first words of a new member wait for the word of who they are, also wh
   const invitation = gSignInvite(unhex(g.id), g.headSeq, adding(guest.key))
   be(creator)
   handleGroupFrame(member.key, gConcat(gFrameHead(G_INVITE, g.id), invitation))
-  expect([g.messages.map((m) => m.text), g.early]).toEqual([['Hello 1', 'Hello 2'], undefined])
+  expect([g.messages.map((m) => m.text), state.groupsEarly]).toEqual([['Hello 1', 'Hello 2'], {}])
 })
 
 test('a founder whose record is older than their group asks the first friend who writes there, and no stranger', () => {
@@ -193,14 +193,14 @@ test('nobody who belongs to no group fills the record with words that wait for e
   const stranger = signer()
   const say = (ctr: number): void => handleGroupFrame(stranger.key, gMsgFrame(g, ctr, ctr, 0, 0, enc('x'.repeat(4000))))
   for (let ctr = 1; ctr < 60; ctr++) say(ctr)
-  expect(JSON.stringify(g.early).length).toBeLessThan(2 ** 18)
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 86_400_000 })
+  expect(JSON.stringify(state.groupsEarly).length).toBeLessThan(2 ** 18)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * 86_400_000 })
   try {
     say(99)
-    expect(g.early).toHaveLength(1)
+    expect(state.groupsEarly[g.id]).toHaveLength(1)
     // Nothing that was said stays when the group ends here.
     deleteGroup(g.id)
-    expect(g.early).toBeUndefined()
+    expect(state.groupsEarly).toEqual({})
   } finally {
     vi.useRealTimers()
   }

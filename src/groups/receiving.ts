@@ -17,7 +17,7 @@ import { askSync, inTime } from './asking.ts'
 import { hearBeside, unite } from './branches.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
-import { hearMessage, isStranger, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
+import { hearSaid, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
 import { gParseEvent, type GroupEvent } from './events.ts'
 import {
   G_DEL, G_INVITE, G_LEAVE, G_MEDIA, G_MEMB, G_MSG, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembFrames, gMembGoesOn, gMessageHead, gOverlayFrames, gReadFrame, gReadMemb, gSyncReqFrame,
@@ -26,7 +26,7 @@ import {
 import { capBegun, invitedBy, isDeclined, staysDeclined, staysDeclinedFor, takesIn } from './invitations.ts'
 import { hasLastWords, keepInvite, keepLeave } from './kept.ts'
 import { OP_UNITE, OP_WIPE } from './layout.ts'
-import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster, recipients } from './members.ts'
+import { dropOldSessions, dropStranger, gBootstrapMember, gBootstrapRoster, isStranger, recipients } from './members.ts'
 import { blacklist, deleteGroup, vouchFor, vouchForGuest } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
 import { groupsMoved } from './ports.ts'
@@ -71,7 +71,7 @@ export function handleGroupFrame(sender: PeerKey, data: Uint8Array): void {
 }
 
 function takeMessage(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
-  if (g.roster.includes(sender) || hasLastWords(g, sender)) return hearMessage(g, sender, frame)
+  if (g.roster.includes(sender) || hasLastWords(g, sender)) return hearSaid(g, sender, frame)
   const left = g.left[sender]
   if (left) remindOfLeaving(g, sender)
   // After an absence the word of who they are may come behind their first message. Whoever left or was sent away stays unheard,

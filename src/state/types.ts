@@ -522,8 +522,6 @@ export interface GroupRecord {
   over?: number
   /** Derived like the roster: this account was brought in by somebody who may do so no more. */
   adrift?: true
-  /** What was said before this account agreed to be in it, or before it heard who says it; and when that came. */
-  early?: EarlyFrame[]
   /** Taken back before it came. */
   gone?: { from: PeerKey; ctr: number; hash: Hex }[]
   /** Own messages that were cleared here while members were still owed them. */

@@ -113,7 +113,18 @@ export const RECORD_FIELDS = {
   groupWiped: held('groupWiped', table),
   groupsDeclined: held('groupsDeclined', table, () => unlessEmpty(state.groupsDeclined)),
   groupsTurnedAway: held('groupsTurnedAway', table, () => unlessEmpty(state.groupsTurnedAway)),
-  groupsEarly: held('groupsEarly', (stored) => mapValues(table<unknown>(stored), (frames) => list<EarlyFrame>(frames).filter(isPlain)), () => unlessEmpty(state.groupsEarly)),
+  groupsEarly: {
+    ...held('groupsEarly', (stored) => mapValues(table<unknown>(stored), (frames) => list<EarlyFrame>(frames).filter(isPlain)), () => unlessEmpty(state.groupsEarly)),
+    load(early) {
+      state.groupsEarly = early
+      // It stood in the group's own record, where one was known.
+      for (const g of Object.values(state.groups) as (GroupRecord & { early?: EarlyFrame[] })[]) {
+        const former = list<EarlyFrame>(g.early).filter(isPlain)
+        if (former.length) early[g.id] = [...former, ...early[g.id] ?? []]
+        delete g.early
+      }
+    },
+  } satisfies RecordField<Record<Hex, EarlyFrame[]>>,
   confirmedChannels: held('confirmedChannels', table),
   sendCtr: held('sendCtr', table),
   recvCursor: held('recvCursor', table),
