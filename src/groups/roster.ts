@@ -84,11 +84,15 @@ function foldEvents(chain: Chain, creator: PeerKey | null, events: GroupRecord['
   }
 }
 
-/** Invited by somebody who may not invite any more, or is gone; neither left nor was removed. */
-export function isAdrift(g: GroupRecord, k: PeerKey): boolean {
+/** By the creator, who alone brings them back. */
+export function isRemoved(g: GroupRecord, k: PeerKey): boolean {
   const { added, removed } = foldChain(g)
-  return k in g.invited && !g.roster.includes(k) && !(k in g.left) && (removed.get(k) ?? -1) <= (added.get(k) ?? -1)
+  return (removed.get(k) ?? -1) > (added.get(k) ?? -1)
 }
+
+/** Invited by somebody who may not invite any more, or is gone; neither left nor was removed. */
+export const isAdrift = (g: GroupRecord, k: PeerKey): boolean =>
+  k in g.invited && !g.roster.includes(k) && !(k in g.left) && !isRemoved(g, k)
 
 /** So many events of the chain say that the guest is out, or that they still were in. */
 export function endOfInvitation(g: GroupRecord, guest: PeerKey): number {
@@ -111,7 +115,7 @@ export function gRecomputeRoster(g: GroupRecord): void {
   const { creator } = g
   if (!creator) return
   const away = Object.entries(g.left).filter(([k]) => !g.roster.includes(k))
-  const { roster: told, roles, added, removed, name, policy, wiped } = foldChain(g)
+  const { roster: told, roles, added, name, policy, wiped } = foldChain(g)
 
   const gone = new Set<PeerKey>()
   for (const [k, { leaveHeadSeq }] of Object.entries(g.left)) {
@@ -132,8 +136,7 @@ export function gRecomputeRoster(g: GroupRecord): void {
     if (
       gInviteAuthorized(creator, policy, roster, roles, inviterHex)
       && !roster.includes(k)
-      // Whom the creator removed, only the creator brings back.
-      && (removed.get(k) ?? -1) <= (added.get(k) ?? -1)
+      && !isRemoved(g, k)
       && !(left && left.leaveHeadSeq >= inviteHeadSeq)
       && roster.length < GROUP_MAX
     ) roster.push(k)
