@@ -9,10 +9,11 @@ import { markDirty } from '../base/screens.ts'
 import { comesTrue, isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
 import { anyReady } from '../net/index.ts'
 import {
-  established, firstContactBundle, flushAllFrames, handingOver, holdFull, isCaughtUp, maySeal, queueGroupInit, sealBatch, sealWhenFree,
-  startSession, wirePlain, type FrameTags,
+  established, firstContactBundle, flushAllFrames, handingOver, hasFirstAnswers, holdFull, isCaughtUp, maySeal, queueGroupInit, sealBatch,
+  sealWhenFree, startSession, wirePlain, type FrameTags,
 } from '../messaging/index.ts'
 import { pfObj } from '../state/ledgers.ts'
+import { hasJoined } from '../state/membership.ts'
 import { conversationGone, recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
@@ -36,8 +37,10 @@ interface Duty {
 const isOwedChain = ({ told, log, roster }: GroupRecord, k: PeerKey): boolean => roster.includes(k) && (told?.[k] ?? Infinity) < log.length
 const isOwedWords = ({ words }: GroupRecord, k: PeerKey): boolean => !!words?.some(({ due }) => due.includes(k))
 const said = ({ cleared, messages }: GroupRecord): Message[] => (cleared ? [...cleared, ...messages] : messages)
+/** Somebody may have joined or gone while this device heard nothing. Where no member can tell, nothing is waited for. */
+const knowsMembers = (g: GroupRecord): boolean => hasFirstAnswers() || !recipients(g).some(established)
 const isOwedMessages = (g: GroupRecord, k: PeerKey): boolean =>
-  g.roster.includes(k) && said(g).some((m) => m.pending && m.gFail?.includes(k))
+  g.roster.includes(k) && knowsMembers(g) && said(g).some((m) => m.pending && m.gFail?.includes(k))
 const isOwed = (g: GroupRecord, k: PeerKey): boolean => isOwedWords(g, k) || isOwedChain(g, k) || isOwedMessages(g, k)
 
 /**
@@ -169,10 +172,16 @@ function goOnStarting(): void {
   for (const k of Object.keys(state.pendingFirst)) if (pfObj(k)?.own === 'c:ginit' && !starting.has(k)) queueGroupInit(k)
 }
 
+/** What was said goes to the members of now, not to those of the moment when it was written. */
+function address(g: GroupRecord): void {
+  if (hasJoined(g) && knowsMembers(g)) for (const m of said(g)) if (m.pending && !m.gFail && m.ctr !== undefined) markOwed(m, recipients(g))
+}
+
 async function pass(): Promise<void> {
   goOnStarting()
   const owed = new Set<PeerKey>()
   for (const g of Object.values(state.groups)) {
+    address(g)
     const talks = g.words?.length || g.told || said(g).some((m) => m.pending)
     if (!talks) continue
     for (const k of new Set([...recipients(g), ...(g.words ?? []).flatMap(({ due }) => due)])) if (isOwed(g, k)) owed.add(k)
@@ -248,7 +257,7 @@ function settle(): void {
 function forgetCleared(g: GroupRecord): boolean {
   const members = recipients(g)
   const mayGet = (k: PeerKey, m: Message): boolean => members.includes(k) && (isAwaited(k, m) || !isGone(k))
-  const waiting = g.cleared!.filter((m) => m.gFail?.some((k) => mayGet(k, m)) && now() - m.ts < REQ_AGE && messageFrame(g, m))
+  const waiting = g.cleared!.filter((m) => (!m.gFail || m.gFail.some((k) => mayGet(k, m))) && now() - m.ts < REQ_AGE && messageFrame(g, m))
   if (waiting.length && waiting.length === g.cleared!.length) return false
   if (waiting.length) g.cleared = waiting
   else delete g.cleared

@@ -2,7 +2,8 @@
  * Groups without a server: a chain that the creator signs, words that members sign for themselves, and a roster that everybody
  * derives from both. events.ts and overlays.ts are what is signed, chain.ts and kept.ts what is held, roster.ts what follows.
  * branches.ts makes one chain again of two.
- * governing.ts, operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts hears them.
+ * governing.ts, operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts hears them,
+ * outside.ts whoever is none.
  */
 export * from './layout.ts'
 export { gChangedAt, groupInvites, myGroups } from './chain.ts'

@@ -63,7 +63,7 @@ export function sendGroupText(gid: Hex, typed: string, quote: Quote | null): str
 function say(g: GroupRecord, what: Partial<Message>): void {
   append(g, what, (m) => {
     number(g, m)
-    markOwed(m, recipients(g))
+    markWaiting(m)
   })
   void flushGroups()
 }
@@ -289,7 +289,7 @@ export function clearGroupChat(gid: Hex): void {
 export function emptied(gid: Hex): void {
   const g = state.groups[gid]
   if (!g) return
-  const owed = g.messages.filter((m) => m.pending && m.gFail?.length)
+  const owed = g.messages.filter((m) => m.pending && m.ctr !== undefined && m.gFail?.length !== 0)
   if (owed.length) g.cleared = [...g.cleared ?? [], ...owed]
   g.messages = []
   g.unread = 0
