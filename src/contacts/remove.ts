@@ -1,8 +1,9 @@
 /** Clearing a chat, and deleting a person so that nothing on this device tells that they were ever known. */
+import { unhex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { markDirty } from '../base/screens.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { clearingWaits, established, keepGroupsOnly, keepUnsent, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
+import { clearingWaits, established, GROUP, keepGroupsOnly, keepUnsent, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { addNote, archForget } from '../store/index.ts'
@@ -107,16 +108,18 @@ function leave(key: PeerKey, how: 'parted' | 'parting', go: (key: PeerKey, c: Co
   markDirty('contacts', 'chat')
 }
 
-/** What a request to them is sealed with. */
+/** What a request to them is sealed with, and which copies of what was said in groups they have not confirmed. */
 const WAY = [
   'sign', 'dh', 'q', 'mainQ', 'cardBundle', 'blocked', 'caps', 'peerPq', 'peerPqGen', 'peerPqAt', 'myRefreshAt',
-  'oe', 'sx', 'oEp', 'ackRet', 'lastIn', 'sync', 'skS', 'glAt',
+  'oe', 'sx', 'oEp', 'ackRet', 'lastIn', 'sync', 'skS', 'glAt', 'gmU',
 ] as const satisfies (keyof Contact)[]
 
 /** Only the way to them is left, in no list, and the request that waits for it. Once that has left, groups drop whom nothing binds. */
 export function keepWay(key: PeerKey, c: Contact): void {
   const way = Object.fromEntries(WAY.flatMap((name) => (c[name] === undefined ? [] : [[name, c[name]]]))) as Partial<Contact>
-  state.contacts[key] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way }
+  // The session goes with the request, and what groups sent on it has to go again.
+  const ctlU = c.ctlU?.filter(({ p }) => unhex(p)[0] === GROUP)
+  state.contacts[key] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way, ...(ctlU?.length && { ctlU }) }
   if (!isInGroupWith(key)) forgetEarly(key)
   queueWipe(key)
 }
