@@ -305,8 +305,6 @@ function hearEarlyInvite(g: GroupRecord | undefined, sender: PeerKey, frame: Gro
 const answered = new Map<string, number>()
 
 function answerSync(g: GroupRecord, member: PeerKey, have: number): void {
-  // Whoever is out hears it once this person shows themselves: an answer within seconds would tell that they are here.
-  if (!g.roster.includes(member) && state.selfStatus === 'invisible') return
   if (have > g.headSeq) askSync(g.id, member, g.headSeq)
   const isSoon = !inTime(answered, `${g.id}/${member}`)
   // The event that they hold goes too: so there is an answer when nothing is new. Who holds nothing says 0.
