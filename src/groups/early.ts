@@ -4,16 +4,13 @@
  */
 import { gConcat, hex, unhex } from '../base/bytes.ts'
 import { DAY_MS, now, span } from '../base/time.ts'
-import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
-import type { EarlyFrame, GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import type { EarlyFrame, Hex, PeerKey } from '../state/types.ts'
 import { save } from '../vault/index.ts'
-import { hearFile } from './files.ts'
-import { G_DEL, G_INVITE, G_MEDIA, gFrameHead, gReadFrame, type GroupFrame } from './frames.ts'
+import { G_INVITE, gFrameHead, gReadFrame, type GroupFrame } from './frames.ts'
 import { isStranger } from './members.ts'
-import { hearDelete, hearText } from './talk.ts'
 
-interface Early {
+export interface Early {
   sender: PeerKey
   frame: GroupFrame
 }
@@ -74,23 +71,9 @@ export function forgetEarly(gid: Hex): void {
   delete state.groupsEarly[gid]
 }
 
-function take(gid: Hex, isWanted: (early: Early) => boolean): Early[] {
+export function takeEarly(gid: Hex, isWanted: (early: Early) => boolean): Early[] {
   const taken = earlyOf(gid).filter(isWanted)
   keepOnly(gid, (one) => !isWanted(read(one)))
   return taken
 }
-export const takeEarlyInvites = (gid: Hex): Early[] => take(gid, ({ frame }) => frame.gtype === G_INVITE)
-
-/** Messages wait for the person's consent, and for the word that their author is a member. */
-export function replayEarly(g: GroupRecord): void {
-  if (!hasJoined(g)) return
-  const isClear = ({ sender, frame: { gtype } }: Early): boolean => gtype === G_DEL || (gtype !== G_INVITE && g.roster.includes(sender))
-  for (const { sender, frame } of take(g.id, isClear)) hearSaid(g, sender, frame)
-}
-
-/** From a member, for somebody who is in the group. */
-export function hearSaid(g: GroupRecord, sender: PeerKey, frame: GroupFrame): void {
-  if (frame.gtype === G_DEL) hearDelete(g, sender, frame.body)
-  else if (frame.gtype === G_MEDIA) hearFile(g, sender, frame)
-  else hearText(g, sender, frame)
-}
+export const takeEarlyInvites = (gid: Hex): Early[] => takeEarly(gid, ({ frame }) => frame.gtype === G_INVITE)

@@ -17,7 +17,7 @@ import { askSync, inTime } from './asking.ts'
 import { hearBeside, unite } from './branches.ts'
 import { gApply, gEnsure } from './chain.ts'
 import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
-import { hearSaid, keepEarly, replayEarly, takeEarlyInvites } from './early.ts'
+import { keepEarly, takeEarlyInvites } from './early.ts'
 import { gParseEvent, type GroupEvent } from './events.ts'
 import {
   G_DEL, G_INVITE, G_LEAVE, G_MEMB, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembFrames, gMembGoesOn, gOverlayFrames, gReadFrame, gReadMemb,
@@ -32,6 +32,7 @@ import { gParseInvite, gParseLeave } from './overlays.ts'
 import { askWhatItIs, hearFromOutside, tellOfEnd } from './outside.ts'
 import { groupsMoved } from './ports.ts'
 import { foldChain, gRecomputeRoster, isAdrift } from './roster.ts'
+import { hearSaid, replayEarly } from './said.ts'
 import { creatorCalled, noteFork, noteUnited } from './talk.ts'
 import { markUnheard } from './unheard.ts'
 
