@@ -100,6 +100,8 @@ export async function sendPresence(key: PeerKey): Promise<void> {
   waiting.add(key)
   await withSendLock(key, async () => {
     waiting.delete(key)
+    // Frames leave in order: what waits for a relay would come behind it. The next sweep tells the peer.
+    if (!anyReady('anonCh') || state.outbox.some((item) => item.key === key)) return
     // It waited: an invisible person would be told online by it.
     if (!silent(key) && !keyStale(key) && await sendFrame(key, wirePlain(presenceFrame(key, false)), { pr: true })) beaconSealed(key)
   }).catch(() => {}) // The next sweep tells the peer.
