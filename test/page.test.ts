@@ -2,6 +2,7 @@ import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { LANGS } from '../src/base/text.ts'
+import { inLanguage } from '../scripts/languages.ts'
 import { openWorld, PHONE, type World } from './world.ts'
 
 let world: World
@@ -93,6 +94,17 @@ test('with its module held back, the page is painted at once and asks to reload 
   await page.clock.runFor(1_000)
   expect(await page.locator('#bootErr').innerText()).toContain('Zelna не загрузился')
   await visitor.close()
+})
+
+test.each([
+  ['computes nothing', 'boot.forbidden', 'delete globalThis.WebAssembly'],
+  ['stores nothing', 'boot.forbidden', `for (const name of ['localStorage', 'indexedDB']) Object.defineProperty(globalThis, name, { get() { throw new DOMException('no', 'SecurityError') } })`],
+  ['is too old', 'boot.old', 'delete Array.prototype.toSorted'],
+])('who comes with a browser that %s reads why, in their own language', async (how, key, lose) => {
+  const { page, troubles, close } = await world.person(how, { language: 'en', before: [lose] })
+  await page.locator('#bootErr p', { hasText: inLanguage('en', key) as string }).waitFor()
+  await close()
+  troubles.length = 0
 })
 
 test('a module changed on the server by one byte does not run, and the page says so', async () => {

@@ -31,7 +31,8 @@ function _maskSync(): void {
 
 export function paintMask(): void {
   el('maskWrap')!.hidden = !maskUiOn()
-  select().value = maskCfg()?.app ?? 'off'
+  // A code that was refused is mended here, beside the choice that it belongs to.
+  if (!maskUnsaved()) select().value = maskCfg()?.app ?? 'off'
   _maskSync()
 }
 
