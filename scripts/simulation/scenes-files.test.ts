@@ -44,6 +44,24 @@ test('a file survives both clients being killed again and again, and a relay tha
   expect(files(bert)).toHaveLength(1)
 })
 
+test('a film of 120 MB arrives though its sender looks in for twenty seconds at a time, and is killed once', { tags: 'long', timeout: 1_200_000 }, async () => {
+  await talk()
+  const bytes = content(120_000_000)
+  void anna.client!.attach(bert.key, 'film', bytes)
+  await until(() => kinds(anna)[0] === 'film sending')
+  for (let visit = 0; visit < 60 && !files(bert).length; visit++) {
+    await world.pass(20 * SECOND, () => files(bert).length > 0)
+    if (visit === 3) anna.kill()
+    else anna.close(anna.tabs[0]!)
+    await world.pass(SECOND)
+    await anna.open()
+  }
+  expect([kinds(anna), kinds(bert)]).toEqual([['film here'], ['film offered']])
+  void files(bert)[0]!.fetch()
+  await until(() => kinds(bert)[0] === 'film here', 60 * MINUTE)
+  expect(await same(bert, 0, bytes)).toBe(true)
+})
+
 test('a relay whose clock is a month off holds no file up', async () => {
   await talk()
   world.relays[0]!.skew = 30 * 24 * 60 * MINUTE
