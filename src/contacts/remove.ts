@@ -62,8 +62,8 @@ export async function clearChat(key: PeerKey, forBoth: boolean): Promise<{ isGon
 const isInGroupWith = (key: PeerKey): boolean => Object.values(state.groups).some(({ over, roster }) => !over && roster.includes(key))
 
 /** They still read each other in their group: what is left is the way to them, in no list and without a word. */
-const bare = ({ sign, q, cardBundle, blocked, ackRet }: Contact): Contact => ({
-  sign, dh: null, name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, q: q ?? null, cardBundle: cardBundle ?? null, ...(blocked && { blocked }), ...(ackRet && { ackRet }),
+const bare = ({ sign, q, mainQ, cardBundle, blocked, ackRet }: Contact): Contact => ({
+  sign, dh: null, name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, q: mainQ ?? q ?? null, ...(mainQ && { mainQ }), cardBundle: cardBundle ?? null, ...(blocked && { blocked }), ...(ackRet && { ackRet }),
 })
 
 /** What they said of groups that nobody has explained yet. */

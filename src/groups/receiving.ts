@@ -107,7 +107,7 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
   }
   if (advanced || isNew) {
     if (hasJoined(g)) {
-      gBootstrapRoster(g)
+      gBootstrapRoster(g, before)
       if (wasOut || wasAway(g, before)) dropOldSessions(g, sender)
       passOn(g, sender, before, shown)
       // A founder hears only after an old copy what they have signed: who told of new members may not know who was sent away since.

@@ -380,6 +380,8 @@ export interface Contact extends SelfHeal {
   card?: string | null
   /** Known from a group alone. */
   groupOnly?: boolean
+  /** They or the person wrote in private, though that may have disappeared since: they stay when the last common group goes. */
+  talked?: true
   /** When the chat was pinned; 0 is not pinned. */
   pinned?: number
   muted?: boolean

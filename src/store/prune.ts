@@ -149,7 +149,7 @@ function dropInvitations(): boolean {
   }
   const needed = new Set([...Object.values(state.groups).flatMap(rosterOf), ...state.outbox.map(({ key }) => key), ...Object.keys(state.outFrames)])
   for (const [k, c] of Object.entries(state.contacts)) {
-    if (!c.groupOnly || c.messages.length || needed.has(k)) continue
+    if (!c.groupOnly || c.talked || c.messages.length || needed.has(k)) continue
     delete state.contacts[k]
     conversationGone.emit(k)
     went = true

@@ -35,7 +35,7 @@ class Person implements Conversation {
   /** A member of a group, or a stranger, has a row only once they wrote. */
   get place(): Conversation['place'] {
     const c = this.contact
-    if (!c.messages.length && (c.groupOnly || c.unknown)) return 'apart'
+    if (!c.messages.length && !c.talked && (c.groupOnly || c.unknown)) return 'apart'
     return c.blocked ? 'ignored' : 'listed'
   }
   readonly tab = 'chats'
