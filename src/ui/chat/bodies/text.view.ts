@@ -1,4 +1,5 @@
 /** A text, and the keyboard that a bot puts below one. */
+import { t } from '../../../base/text.ts'
 import type { Body, Bubble } from '../../../chats/index.ts'
 import { make } from '../../../kit/index.view.ts'
 import { fewButtons, onBotButtonTap, retryText } from '../../../messaging/index.ts'
@@ -34,9 +35,14 @@ export function wordsAndTime(text: Node[], time: HTMLElement): HTMLElement {
   return node
 }
 
-function keyboard(m: Message, { chat }: Bubble): HTMLElement {
+/** A hundred under each message would hold up the chat: the others come at a press. */
+const BUTTONS_SHOWN = 20
+
+function keyboard(m: Message, bubble: Bubble, most = BUTTONS_SHOWN): HTMLElement {
+  const { chat } = bubble
   const keys = make('div', 'botkb')
-  for (const row of fewButtons(m.buttons!)) {
+  const all = fewButtons(m.buttons!)
+  for (const row of fewButtons(all, most)) {
     const line = make('div', 'botkb-row')
     line.append(...row.map((entry) => {
       const button = make('button', 'botbtn', entry.text)
@@ -46,6 +52,12 @@ function keyboard(m: Message, { chat }: Bubble): HTMLElement {
       return button
     }))
     keys.append(line)
+  }
+  if (all.flat().length > most) {
+    const more = make('button', 'readon', t('msg.readOn'))
+    more.type = 'button'
+    more.addEventListener('click', () => keys.replaceWith(keyboard(m, bubble, Infinity)))
+    keys.append(more)
   }
   return keys
 }

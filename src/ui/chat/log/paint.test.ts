@@ -152,7 +152,10 @@ test('of the longest text and of thousands of buttons a bubble shows the beginni
   const endless = { ...line('a\n'.repeat(24_000)), id: 'endless', buttons: Array.from({ length: 23_000 }, () => [{ text: 'press', data: '' }]) }
   const c = opened(endless)
   const lines = (): number => bubbleOf('endless').querySelector('.text')!.textContent.split('\n').length
-  expect([lines(), bubbleOf('endless').querySelectorAll('.botbtn').length]).toEqual([60, 100])
+  const buttons = (): number => bubbleOf('endless').querySelectorAll('.botbtn').length
+  expect([lines(), buttons()]).toEqual([60, 20])
+  bubbleOf('endless').querySelector<HTMLElement>('.botkb .readon')!.click()
+  expect(buttons()).toBe(100)
   expect(bubbleOf('endless').getAttribute('aria-label')!.length).toBeLessThan(3000)
   bubbleOf('endless').querySelector<HTMLElement>('.readon')!.click()
   expect(lines()).toBe(240)
