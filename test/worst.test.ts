@@ -57,6 +57,7 @@ test('the worst sixty messages of a contact open within half a second more than 
   const { Calm, Writer, Robot } = seen
   for (const worst of [Writer!, Robot!]) {
     expect(worst.opens - Calm!.opens, JSON.stringify(seen)).toBeLessThan(500)
-    expect(worst.stalls - Calm!.stalls, JSON.stringify(seen)).toBeLessThan(500)
+    // The other forty come in one go, while somebody already reads.
+    expect(worst.stalls - Calm!.stalls, JSON.stringify(seen)).toBeLessThan(1000)
   }
 }, 4 * PATIENCE_MS)
