@@ -25,14 +25,16 @@ export function armSweep(expiry: number | undefined): void {
   if (expiry && expiry < nextExpiryAt) nextExpiryAt = expiry
 }
 
-/**
- * The time of a disappearing message begins once it was seen: a file not before it is here, and a round film with its first play.
- * True when it begins now.
- */
-export function startLifetime(m: Message, played = false): boolean {
+/** A disappearing message that only needs to be looked at: a file not before it is here, and a round film with its first play. */
+export function awaitsLook(m: Message, played = false): boolean {
   const waits = m.who === 'them' && (m.file?.vnote ? !played : !!m.loc && !m.file?.id)
-  if (!m.ttlMs || m.expiry || waits) return false
-  m.expiry = now() + m.ttlMs
+  return !!m.ttlMs && !m.expiry && !waits
+}
+
+/** It was seen, and its time begins. False: it had begun, or cannot yet. */
+export function startLifetime(m: Message, played = false): boolean {
+  if (!awaitsLook(m, played)) return false
+  m.expiry = now() + m.ttlMs!
   armSweep(m.expiry)
   return true
 }

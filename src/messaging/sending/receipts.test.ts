@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { gConcat, u32le } from '../../base/bytes.ts'
+import { gConcat, readU32le, u32le } from '../../base/bytes.ts'
 import { relays, type RelayEntry } from '../../net/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Contact, Message } from '../../state/types.ts'
+import { memory } from '../memory.ts'
 import { unpad } from '../payload/format.ts'
 import { READ } from '../payload/markers.ts'
 import { plugSurroundings } from '../ports.ts'
@@ -11,7 +12,7 @@ import { withSendLock } from '../session/lock.ts'
 import { resetCounters } from '../session/reset.ts'
 import { sendFrame } from './frames.ts'
 import { sendPresence } from './presence.ts'
-import { handleReadReceipt, maybeSendRead, roundPlayed, scheduleRead } from './receipts.ts'
+import { handleReadReceipt, lookedAt, maybeSendRead, roundPlayed, scheduleRead } from './receipts.ts'
 
 let onDisk: Record<string, number>
 vi.mock('../../vault/index.ts', async (load) => ({
@@ -26,6 +27,7 @@ let onScreen: boolean
 beforeEach(() => {
   vi.useFakeTimers()
   vi.mocked(sendFrame).mockClear()
+  memory.readTimers.clear()
   clearState()
   anna = { name: 'Anna', dh: new Uint8Array(32), lastSeen: 0, unread: 0, messages: [] }
   state.contacts[ANNA] = anna
@@ -34,7 +36,7 @@ beforeEach(() => {
   onDisk = {}
   relays.push({ anonCh: { ready: () => true }, idCh: { ready: () => false } } as unknown as RelayEntry)
   onScreen = true
-  plugSurroundings({ chatFocused: () => true, onScreen: () => onScreen })
+  plugSurroundings({ chatFocused: () => true, onScreen: () => onScreen, isInSight: () => true })
 })
 afterEach(() => {
   relays.length = 0
@@ -95,6 +97,31 @@ test('a text that came as the chat was left is not read, and does not begin to v
   onScreen = true
   await maybeSendRead(ANNA)
   expect([vi.mocked(sendFrame).mock.calls.length, m.expiry]).toEqual([1, Date.now() + 10_000])
+})
+
+test('no timed text is called read before it was on the screen, and all are once somebody scrolled up to it', async () => {
+  const seen = new Set(['last'])
+  plugSurroundings({ isInSight: (id) => seen.has(id) })
+  const receipts = () => vi.mocked(sendFrame).mock.calls.map(([, frame]) => readU32le(unpad(frame), 2))
+  const timed = (id: string, rctr: number): Message => ({ who: 'them', text: id, ts: Date.now(), id, rctr, ttlMs: 10_000, ttlView: true })
+  anna.messages.push({ who: 'them', text: 'plain', ts: Date.now(), id: 'plain', rctr: 1 }, timed('above', 2), timed('last', 3))
+  await maybeSendRead(ANNA)
+  expect(receipts()).toEqual([1])
+  seen.add('above')
+  lookedAt(ANNA)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(receipts()).toEqual([1, 3])
+
+  // On a new session any number covers all that came before it.
+  anna.messages.push(timed('earlier', 9))
+  await vi.advanceTimersByTimeAsync(1000)
+  resetCounters(ANNA)
+  state.recvCursor[ANNA] = 2
+  await maybeSendRead(ANNA)
+  expect(receipts()).toEqual([1, 3])
+  seen.add('earlier')
+  await maybeSendRead(ANNA)
+  expect(receipts()).toEqual([1, 3, 2])
 })
 
 test('a file begins to vanish once it is here, not while it waits for a press or is being fetched', async () => {

@@ -8,7 +8,7 @@ import { markDirty } from '../../base/screens.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, ConversationKey, Hex, Message, PeerKey } from '../../state/types.ts'
-import { startLifetime } from '../../store/index.ts'
+import { awaitsLook, startLifetime } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { wireOutCtl } from '../payload/layer.ts'
@@ -29,12 +29,15 @@ export const readReceiptsOn = (): boolean => device.isOn('zelna_read_receipts')
 
 const startCount = (m: Message): boolean => !!m.ttlView && startLifetime(m)
 
-/** Of the peer's messages those that are on the screen start to count, each for itself: whoever finds forty has the time of each. */
-function startViewTtls(key: ConversationKey): boolean {
+/** The peer's timed messages that were not on the screen yet. */
+function unseen(key: ConversationKey): Message[] {
   const c = state.contacts[key]
-  const waiting = c ? [...allMessages(c)].filter(({ who, ttlView, expiry }) => who === 'them' && ttlView && !expiry) : []
-  return waiting.filter((m) => surroundings.isInSight(m.id) && startCount(m)).length > 0
+  return c ? [...allMessages(c)].filter((m) => m.who === 'them' && m.ttlView && awaitsLook(m)) : []
 }
+
+/** Those that are on the screen start to count, each for itself: whoever finds forty has the time of each. */
+const startViewTtls = (key: ConversationKey): boolean =>
+  unseen(key).filter((m) => surroundings.isInSight(m.id) && startCount(m)).length > 0
 
 /**
  * How far everything was received without a gap, in the sender's shifted counter space: its first contact is 0, ratchet
@@ -48,6 +51,15 @@ function highestRecv(key: PeerKey): number {
   const c = state.contacts[key]
   if (c) for (const m of allMessages(c)) if (m.who === 'them') return 0
   return -1
+}
+
+/**
+ * How far a receipt may go: it covers all up to its number and all of earlier sessions, and at its reader's the copies begin to
+ * vanish. Whoever never scrolls up holds it back until newer messages push the timed one out of the live list.
+ */
+function highestSeen(key: PeerKey): number {
+  const begun = state.migStart[key] ?? 0
+  return Math.min(highestRecv(key), ...unseen(key).map(({ ts, rctr = 0 }) => (ts < begun ? 0 : rctr) - 1))
 }
 
 /** Round films that lie in the chat and were never played: a receipt covers all up to its number, and names those that it leaves out. */
@@ -86,6 +98,7 @@ export function lookedAt(key: ConversationKey): void {
   if (amSecondary() || !isBefore(key) || !startViewTtls(key)) return
   save('viewed')
   repaintChat(key)
+  scheduleRead(key)
 }
 
 export async function maybeSendRead(key: PeerKey): Promise<void> {
@@ -98,7 +111,7 @@ export async function maybeSendRead(key: PeerKey): Promise<void> {
     setTimeout(() => void maybeSendRead(key), CALL_WAIT_MS)
     return
   }
-  const read = highestRecv(key)
+  const read = highestSeen(key)
   const before = state.lastReadSent[key]
   if (read < 0 || read <= (before ?? -1) || !established(key) || !anyReady('anonCh')) return
   if (pqStale(key)) return kickPqRefresh(key)
