@@ -23,6 +23,8 @@ test('a code vouches for the person whose chat it was opened in, and the secret 
   openEnc()
   state.selected = boris
   press('verifyBtn')
+  // Browsers offer to keep what stands in a password field, and fill it in where somebody else's secret belongs.
+  expect(document.querySelector('[type=password]')).toBeNull()
   ;(document.getElementById('pskA') as HTMLInputElement).value = 'our secret'
   press('pskOk')
   await vi.waitFor(() => expect(document.getElementById('pskClear')!.hidden).toBe(false))

@@ -3,6 +3,7 @@ import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { safety_number } from '../../../core/index.ts'
 import { el, iconNode, make, openModal, showText, type IconName } from '../../../kit/index.view.ts'
+import { maskField } from '../../../lock/index.view.ts'
 import { state } from '../../../state/state.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
 import { nameOf } from '../../../store/index.ts'
@@ -82,7 +83,9 @@ function renderPskState(keep = false): void {
 function showSecret(secret: string, readable: boolean): void {
   const field = el<HTMLInputElement>('pskA')!
   field.value = secret
-  field.type = readable ? 'text' : 'password'
+  field.classList.toggle('masked', !readable)
+  if (readable) field.type = 'text'
+  else maskField(field)
 }
 
 /** For what arrives while the sheet is open: the peer set a secret, or proved the own one. */
