@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import { plugScreens, type Region, type Screens } from '../base/screens.ts'
 import { plugSurroundings } from '../messaging/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
@@ -19,4 +20,16 @@ test('the open chat is not unread because another tab, which wrote last, had not
   recordReplaced.emit({ identityChanged: false })
   await vi.waitFor(() => expect(state.contacts['anna']!.unread).toBe(0))
   expect(state.contacts['boris']!.unread).toBe(7)
+})
+
+test('whoever looks on through midnight reads "yesterday" over yesterday’s messages', () => {
+  vi.useFakeTimers({ now: new Date('2026-12-31T23:55:00') })
+  const repainted: Region[] = []
+  plugScreens({ markDirty: (...regions) => void repainted.push(...regions) } as Partial<Screens> as Screens)
+  watchFront()
+  vi.advanceTimersByTime(4 * 60_000)
+  expect(repainted).toEqual([])
+  vi.advanceTimersByTime(2 * 60_000)
+  expect(repainted).toEqual(['contacts', 'chat'])
+  vi.useRealTimers()
 })

@@ -9,7 +9,7 @@ import { seal_local, sha256 } from '../core/index.ts'
 import { state } from '../state/state.ts'
 import type { Hex, Message, PeerKey } from '../state/types.ts'
 import {
-  ageNow, bkLastCopy, bkSnooze, CHUNK_KEY, collectArch, collectFileBlobs, ensureFileKey, finalizeChunked, idbPutFile, loadFileBytes, newChunkedId,
+  ageNow, bkLastCopy, bkSnooze, CHUNK_KEY, collectArch, collectFileBlobs, ensureFileKey, finalizeChunked, idbPutFile, loadFileBytes, newChunkedId, notedAt,
   storeFile,
 } from '../store/index.ts'
 import { deriveBackupKey, openRecord, parseRecord, saveNow } from '../vault/index.ts'
@@ -22,7 +22,7 @@ import { bkTiers } from './exporting/sinks.view.ts'
 import { screens } from './ports.ts'
 import { cards, mayAppear, openCard, rcardClose, rcardOpen } from './reminders/card.view.ts'
 import { last, standing } from './reminders/moment.view.ts'
-import { bkDue, numberAt, PW_SNOOZE, pwDue, pwWant, SHOWN, dueReminder, type Reminder } from './reminders/schedule.ts'
+import { bkDue, PW_SNOOZE, pwDue, pwWant, SHOWN, dueReminder, type Reminder } from './reminders/schedule.ts'
 // As a whole, or the build cuts this late file in two, and every page names one more.
 import './room.view.ts'
 
@@ -85,11 +85,11 @@ const RECORD = '\u001e'
 export const open = {
   bkCard: () => ({
     open: isShown('backup'), block: standing() ?? null, due: bkDue(ageNow()), on: mayAppear('backup'),
-    snooze: { at: bkSnooze().at, n: bkSnooze().times }, shown: numberAt(SHOWN.backup), last: bkLastCopy(), calm: since(last.back),
+    snooze: { at: bkSnooze().at, n: bkSnooze().times }, shown: notedAt(SHOWN.backup), last: bkLastCopy(), calm: since(last.back),
   }),
   pwCard: () => ({
     open: isShown('password'), block: standing() ?? null, due: pwDue(ageNow()), want: pwWant(), on: mayAppear('password'),
-    snooze: numberAt(PW_SNOOZE), shown: numberAt(SHOWN.password), first: dueReminder(ageNow(), () => true) === 'password',
+    snooze: notedAt(PW_SNOOZE), shown: notedAt(SHOWN.password), first: dueReminder(ageNow(), () => true) === 'password',
   }),
   bkTiers,
 }

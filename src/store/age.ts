@@ -17,10 +17,18 @@ export const acctBorn = (): number => numberAt(BORN_KEY)
 /** The clock for rules that count in days. A driven browser may set it ahead. */
 export const ageNow = (): number => now() + (globalThis.navigator?.webdriver ? Math.trunc(numberAt('zelna_test_clock')) : 0)
 
+/**
+ * For reminders, which come so long after something. What lies ahead was noted before the clock was set back: it is as if nothing was,
+ * or all would be silent until the clock has caught up.
+ */
+export function notedAt(key: ValueName): number {
+  const at = parseInt(device.get(key) ?? '', 10) || 0
+  return at > ageNow() ? 0 : at
+}
+
 /** At least a day old; `legacy` answers for an account without a stamp. */
 export function acctAged(legacy: boolean): boolean {
-  const born = acctBorn()
-  return born ? ageNow() - born >= DAY_MS : legacy
+  return acctBorn() ? ageNow() - notedAt(BORN_KEY) >= DAY_MS : legacy
 }
 
 /** Written for every account that can have names: nothing hangs on it while there are none. */

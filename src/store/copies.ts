@@ -2,7 +2,7 @@
 import { device } from '../base/device.ts'
 import { DAY_MS, now } from '../base/time.ts'
 import { keys, ksOf } from '../vault/index.ts'
-import { ageNow } from './age.ts'
+import { ageNow, notedAt } from './age.ts'
 
 const LAST_COPY = 'zelna_bk_last'
 const SNOOZE = 'zelna_bk_snooze'
@@ -12,7 +12,7 @@ const STALE_MS = 30 * DAY_MS
 const STEPS = [1, 3, 7] as const
 
 export function bkSnooze(): { at: number; times: number } {
-  const [at, times] = (device.get(SNOOZE) ?? '').split(':').map(Number)
+  const [at, times] = [notedAt(SNOOZE), Number(device.get(SNOOZE)?.split(':')[1])]
   return at ? { at, times: Math.max(1, times || 1) } : { at: 0, times: 0 }
 }
 
@@ -22,7 +22,7 @@ export const bkLastCopy = (): number => Number(device.get(LAST_COPY)) || 0
 export const bkBound = (): unknown => device.set(BOUND_AT, String(now()))
 /** Whoever loses that key needs a copy made since: an older one is as good as none. */
 export const hasCopy = (): boolean => bkLastCopy() > 0 && (!ksOf(keys.vaultKey) || bkLastCopy() >= (Number(device.get(BOUND_AT)) || 0))
-const staleAt = (): number => (hasCopy() ? bkLastCopy() + STALE_MS : 0)
+const staleAt = (): number => (hasCopy() ? notedAt(LAST_COPY) + STALE_MS : 0)
 function snoozedUntil(): number {
   const { at, times } = bkSnooze()
   return times && at + STEPS[Math.min(times, 3) - 1]! * DAY_MS

@@ -49,4 +49,4 @@ export { dateSepLabel, dayKey, fmtDate, fmtDur, formatTime, listTime, longDate, 
 
 // The account's age, and its last copy
 export { bkBound, bkCopied, bkFresh, bkLastCopy, bkQuietUntil, bkSnooze, bkSnoozed, bkSnoozeStep, hasCopy } from './copies.ts'
-export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty } from './age.ts'
+export { acctAged, acctBorn, ageNow, ageTimerArm, BORN_KEY, freshEmpty, notedAt } from './age.ts'

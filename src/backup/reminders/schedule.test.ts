@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { device, memoryStore } from '../../base/device.ts'
 import { DAY_MS } from '../../base/time.ts'
 import { clearRun, run } from '../../state/run.ts'
@@ -47,6 +47,14 @@ it('shows one card a day, first the one that has waited longer', () => {
   expect([dueIn(0.9), dueIn(1.1)]).toEqual([undefined, 'password'])
   pwSnooze()
   expect([dueIn(0.9), dueIn(1.1)]).toEqual([undefined, 'backup'])
+})
+
+it('reminds again after the clock was a year ahead and somebody put it right', () => {
+  vi.useFakeTimers({ now: Date.now() + 365 * DAY_MS })
+  bornDaysAgo(0)
+  for (const note of [bkCopied, bkSnoozeStep, pwSnooze, () => noteShown('backup')]) note()
+  vi.useRealTimers()
+  expect((['backup', 'password'] as const).map((card) => dueIn(0, (other?: string) => other === card))).toEqual(['backup', 'password'])
 })
 
 it('asks for no password where there is one, and before the account was a day old', () => {
