@@ -8,7 +8,7 @@ import { hex, unhex } from '../../base/bytes.ts'
 import { markDirty } from '../../base/screens.ts'
 import { now, sleep } from '../../base/time.ts'
 import { account_pq_gen, account_pq_pub, delivery_v2, send_message_ext } from '../../core/index.ts'
-import { anyReady, callHot, depositAll, depWhole, type Priority } from '../../net/index.ts'
+import { anyReady, callHot, depositAll, depWhole, type Priority, world } from '../../net/index.ts'
 import { run } from '../../state/run.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Hex, OutFrame, PeerKey, ResendRecord } from '../../state/types.ts'
@@ -243,9 +243,12 @@ export function keepControl(key: PeerKey, p: Hex, n: number, t: number): void {
 }
 
 const LATEST = 20
-/** Something that a person pressed can leave from this tab now, and has not yet: what has a clock, and what no bubble shows. */
+/**
+ * Something that a person pressed is to leave from this tab, and has not yet: what has a clock, and what no bubble shows. Whoever writes
+ * a line right after the start, or in a lift, has no relay for a moment: only a device without any network has nothing to wait for.
+ */
 export function isSending(): boolean {
-  if (!maySeal() || !anyReady('anonCh')) return false
+  if (!maySeal() || !world.online()) return false
   const chats = [...Object.values(state.contacts), ...Object.values(state.groups)]
   return state.outbox.length > 0 || Object.values(state.outFrames).some((frames) => frames.some(({ pr }) => !pr))
     || chats.some(({ messages }) => messages.slice(-LATEST).some((m) => ['waits', 'uploads'].includes(fateOf(m))))

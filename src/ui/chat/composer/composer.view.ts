@@ -2,6 +2,7 @@
 import { t } from '../../../base/text.ts'
 import { noteDraft } from '../../../chats/index.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
+import { beforeLock } from '../../../lock/index.ts'
 import { replyChanged } from '../../../messaging/index.ts'
 import { chPending, pendingChanged } from '../files/waiting.ts'
 import { syncFloat } from '../float.view.ts'
@@ -63,7 +64,7 @@ function noteSoon(): void {
 }
 
 async function send(): Promise<void> {
-  const sending = doSend(composer)
+  const sending = beforeLock(doSend(composer))
   updateSendArmed()
   await sending
   updateSendArmed()
