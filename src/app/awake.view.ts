@@ -1,6 +1,6 @@
 /**
- * The screen stays on while the client is in front. On a phone that locks the account as soon as its screen goes dark it would then
- * never be locked: there the screen goes dark as ever, except during a call.
+ * The screen stays on while the client is in front. An account that locks as soon as the screen goes dark would then never be locked:
+ * there the screen goes dark as ever, except during a call.
  */
 const LOOK_MS = 2000
 
@@ -25,7 +25,7 @@ export function releaseWakeLock(): void {
   held = undefined
 }
 
-/** Once, on such a phone: a call may begin and end while the client stays in front. */
+/** Once: a call may begin and end while the client stays in front, and its owner choose another lock. */
 export function letScreenRest(when: () => boolean): void {
   mayRest = when
   setInterval(() => {

@@ -1,7 +1,7 @@
 /** Locking, passwords, duress and the wipe: what other folders may call. Its screens are in index.view.ts. */
 export { keysChanged, plugLock, type AlertEngine } from './ports.ts'
 export { watchPickers } from './picking.ts'
-export { _relock, armAutoLock, beforeLock, holdLock, holdLockFor, holdsChanged, isHeld, lockAfterSleep, lockBusy, lockNow, lockToo, lockWhile } from './relock.ts'
+export { _relock, armAutoLock, beforeLock, holdLock, holdLockFor, holdsChanged, isHeld, lockAfterSleep, lockBusy, locksWithScreen, lockNow, lockToo, lockWhile } from './relock.ts'
 export { comeToRest, settingsKept } from './rest.ts'
 export { setDevicePassword } from './passwords.ts'
 export { disguiseChanged, mediaFace } from './disguise/record.ts'

@@ -163,9 +163,16 @@ function lockOnceSent(until = performance.now() + SENDING_MS): void {
   leaving = setTimeout(lockOnceSent, SENT_LOOK_MS, until)
 }
 
+const locksOnHide = (): boolean => !!keys.vaultSaltHex && autoLockCfg() === LOCK_ON_HIDE
+/**
+ * A phone that somebody put down with the chats in front locks only once its screen goes dark. What no lock may cut off keeps the
+ * screen lit.
+ */
+export const locksWithScreen = (): boolean => locksOnHide() && busy.size === 0
+
 /** A lid was closed on the page in front. No event tells it, and to its owner the page was hidden. */
 export function lockAfterSleep(): void {
-  if (keys.vaultSaltHex && autoLockCfg() === LOCK_ON_HIDE) _relock('hide')
+  if (locksOnHide()) _relock('hide')
 }
 
 function onVisibility(): void {
