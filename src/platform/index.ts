@@ -1,6 +1,6 @@
 /** What the client takes from the platform around it. */
 export {
-  allowNotices, fireOSNotify, fireWalletNotice, NOTIFY_KEY, noticeClicked, noticesSwitched, notifyEnabled, plugNotices, updateAppBadge,
+  allowNotices, fireOSNotify, fireWalletNotice, NOTIFY_KEY, noticeClicked, noticesSeen, noticesSwitched, notifyEnabled, plugNotices, updateAppBadge,
   type ShellNotices,
 } from './notices.ts'
 export { holdPrompt } from './install/prompt.ts'

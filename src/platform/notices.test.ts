@@ -64,6 +64,19 @@ test('a phone rings through the worker that is there, also on a page that could 
   expect(showNotification).toHaveBeenCalledExactlyOnceWith('Zelna', { body: expect.any(String), tag: 'zelna' })
 })
 
+test('a notice goes once somebody looks, however it came: the next message would replace it without a sound', async () => {
+  const left = { close: vi.fn() }
+  const getNotifications = vi.fn(async () => [left])
+  vi.stubGlobal('navigator', { userAgent: 'Desktop', language: 'ru-RU', serviceWorker: { getRegistration: async () => ({ getNotifications }) } })
+  const { fireOSNotify, fireWalletNotice, noticesSeen } = await notices()
+  fireOSNotify(() => {})
+  fireWalletNotice('Paid')
+  noticesSeen()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(shown.map(({ close }) => vi.mocked(close).mock.calls.length)).toEqual([1, 0])
+  expect([left.close.mock.calls.length, getNotifications.mock.calls]).toEqual([1, [[{ tag: 'zelna' }]]])
+})
+
 test('a notice of money silences no message, and takes its place nowhere', async () => {
   const { fireOSNotify, fireWalletNotice } = await notices()
   fireWalletNotice('x'.repeat(200))

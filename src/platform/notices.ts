@@ -7,7 +7,7 @@ import { messageOf } from '../base/errors.ts'
 import { t } from '../base/text.ts'
 import { now, since } from '../base/time.ts'
 import { outerFace } from '../decoys/face.ts'
-import { MONEY_TAG } from './worker/names.ts'
+import { MESSAGE_TAG, MONEY_TAG } from './worker/names.ts'
 
 export const NOTIFY_KEY = 'zelna_notify'
 const BURST_MS = 4000
@@ -52,7 +52,7 @@ export function fireOSNotify(onOpen: () => void): void {
   lastAt = now()
   openNewest = onOpen
   if (shellNotices) return shellNotices.show('Zelna', body)
-  showInBrowser('zelna', body, onOpen)
+  showInBrowser(MESSAGE_TAG, body, onOpen)
 }
 
 /** Of money, beside the notice of a message: it takes nothing's place, and no message is silent for it. */
@@ -61,6 +61,21 @@ export function fireWalletNotice(body: string): void {
   const text = body.slice(0, MONEY_MAX)
   if (shellNotices) shellNotices.showMoney('Zelna', text)
   else showInBrowser(MONEY_TAG, text, () => {})
+}
+
+/** On a desktop the page shows its notices itself. */
+let ownNewest: Notification | undefined
+
+/**
+ * Whoever looks has seen it. A notice that stayed would go on to speak of a new message, and the next one would take its place without
+ * a sound.
+ */
+export function noticesSeen(): void {
+  ownNewest?.close()
+  ownNewest = undefined
+  // Also what the worker showed while the client was closed.
+  void globalThis.navigator?.serviceWorker?.getRegistration()
+    .then((worker) => worker?.getNotifications?.({ tag: MESSAGE_TAG })).then((shown) => shown?.forEach((notice) => notice.close())).catch(() => {})
 }
 
 function showInBrowser(tag: string, body: string, onOpen: () => void): void {
@@ -73,6 +88,7 @@ function showInBrowser(tag: string, body: string, onOpen: () => void): void {
   }
   try {
     const notice = new Notification(name, words)
+    if (tag === MESSAGE_TAG) ownNewest = notice
     notice.onclick = () => {
       globalThis.focus()
       onOpen()

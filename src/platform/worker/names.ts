@@ -26,5 +26,7 @@ export type ToWorker =
 /** From the worker to its pages. */
 export type ToPage = { t: 'stay-awake' } | { t: 'notice-click' }
 
+/** Of notices of messages: all of them stand in one place. */
+export const MESSAGE_TAG = 'zelna'
 /** Of notices that the wallet shows. */
 export const MONEY_TAG = 'zelna-wallet'

@@ -1,5 +1,5 @@
 /** The notice of a client that is closed. It names nobody: whoever rings knows only that something lies in a queue. */
-import { MONEY_TAG, NOTICE_WORDS, SHELL_CACHE } from './names.ts'
+import { MESSAGE_TAG, MONEY_TAG, NOTICE_WORDS, SHELL_CACHE } from './names.ts'
 import { scope } from './scope.ts'
 
 /** As the page left it, under the name of a disguise too. */
@@ -12,7 +12,7 @@ async function keptNotice(): Promise<{ name: string; icon: string; home: string;
 export async function showNotice(): Promise<void> {
   const { name, icon, body } = await keptNotice()
   // One tag: a second ring takes the place of the first.
-  await scope.registration.showNotification(name, { body, tag: 'zelna', icon })
+  await scope.registration.showNotification(name, { body, tag: MESSAGE_TAG, icon })
 }
 
 /** The page knows what its notice was about. Without a page there is only the client to open, or what hides it. */
