@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => world?.end())
 
-/** As on a phone. */
+/** A phone, beside this machine. */
 const SLOWER = 4
 const MESSAGES = 60
 /** The most that a frame holds. */
@@ -27,37 +27,33 @@ test('the worst sixty messages of a contact open within half a second more than 
   await ask(page, 'seedVault', { contacts: 1, msgs: MESSAGES, names: ['Writer'], texts })
   await ask(page, 'seedVault', { contacts: 1, msgs: MESSAGES, names: ['Robot'], buttons: 23_000 })
 
+  // What the page works, not what the clock says: others work on this machine, too.
   const device = await page.context().newCDPSession(page)
-  await device.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
-  /** Until the page has shown it and takes the next press, and the longest that it takes none while the rest comes in. */
-  const opening = (name: string): Promise<{ opens: number; stalls: number }> => page.evaluate(async (wanted) => {
+  await device.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const workedMs = async (): Promise<number> =>
+    (await device.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000 * SLOWER
+  /** Until this many messages stand there and the page takes the next press. */
+  const shown = (name: string, messages: number): Promise<void> => page.evaluate(async ([wanted, many]) => {
     const turn = () => new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-    const row = [...document.querySelectorAll<HTMLElement>('#contacts .contact')].find(({ textContent }) => textContent.includes(wanted))!
-    const from = performance.now()
-    row.click()
-    do await turn(); while (!document.querySelector('#chName')?.textContent?.includes(wanted) || !document.querySelector('#log .msg'))
-    const opens = performance.now() - from
-    let stalls = 0
-    for (let last = performance.now(), until = last + 4000; last < until;) {
-      await turn()
-      stalls = Math.max(stalls, performance.now() - last)
-      last = performance.now()
-    }
-    return { opens: Math.round(opens), stalls: Math.round(stalls) }
-  }, name)
-  const seen: Record<string, { opens: number; stalls: number }> = {}
+    do await turn(); while (!document.querySelector('#chName')?.textContent?.includes(wanted) || document.querySelectorAll('#log .msg').length < many)
+  }, [name, messages] as const)
+  const seen: Record<string, { opens: number; rest: number }> = {}
   for (let round = 0; round < 3; round++) {
     for (const name of ['Calm', 'Writer', 'Robot']) {
-      const { opens, stalls } = await opening(name)
-      // The best of three: others work on this machine, too.
-      seen[name] = { opens: Math.min(opens, seen[name]?.opens ?? Infinity), stalls: Math.min(stalls, seen[name]?.stalls ?? Infinity) }
+      const before = await workedMs()
+      await page.locator('#contacts .contact', { hasText: name }).dispatchEvent('click')
+      await shown(name, 1)
+      const open = await workedMs()
+      await shown(name, MESSAGES)
+      const whole = await workedMs()
+      const { opens, rest } = seen[name] ?? { opens: Infinity, rest: Infinity }
+      seen[name] = { opens: Math.min(opens, Math.round(open - before)), rest: Math.min(rest, Math.round(whole - open)) }
     }
   }
-  await device.send('Emulation.setCPUThrottlingRate', { rate: 1 })
   const { Calm, Writer, Robot } = seen
   for (const worst of [Writer!, Robot!]) {
     expect(worst.opens - Calm!.opens, JSON.stringify(seen)).toBeLessThan(500)
     // The other forty come in one go, while somebody already reads.
-    expect(worst.stalls - Calm!.stalls, JSON.stringify(seen)).toBeLessThan(1000)
+    expect(worst.rest - Calm!.rest, JSON.stringify(seen)).toBeLessThan(1000)
   }
 }, 4 * PATIENCE_MS)
