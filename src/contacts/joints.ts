@@ -1,5 +1,5 @@
 /** What the last second did to a chat or a person, read again from the note. Once, before the record is loaded. */
-import { keepUnsent, queueClearing } from '../messaging/index.ts'
+import { keepOwed, queueClearing } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { PeerKey } from '../state/types.ts'
 import { plugNote } from '../vault/index.ts'
@@ -11,7 +11,7 @@ export function joinContacts(): void {
     const c = state.contacts[key]
     if (!c) return
     if (where === 'both') queueClearing(key)
-    else keepUnsent(key)
+    else keepOwed(key)
     emptied(c)
     toForget(key)
   })

@@ -3,7 +3,7 @@ import { unhex } from '../base/bytes.ts'
 import { device } from '../base/device.ts'
 import { markDirty } from '../base/screens.ts'
 import { bodyOf, chatScreen } from '../chats/index.ts'
-import { clearingWaits, established, GROUP, keepGroupsOnly, keepUnsent, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
+import { clearingWaits, established, GROUP, keepGroupsOnly, keepOwed, purgePeerState, queueWipe, sendClearChat, sendWipe } from '../messaging/index.ts'
 import { SAVED_KEY, state } from '../state/state.ts'
 import type { Contact, Message, PeerKey } from '../state/types.ts'
 import { addNote, archForget } from '../store/index.ts'
@@ -26,7 +26,7 @@ export function emptied(c: Contact): void {
   c.messages.splice(0)
   Object.assign(c, { _older: null, draft: '', unread: 0, unreadMark: false, archSeq: 0, _archCursor: 0, _clr: (c._clr ?? 0) + 1 })
   // The text of a first contact was not taken back: its initiate travels until the peer confirms it, and all that followed with it.
-  delete c.sx?.mid
+  if (!c.cleared?.some(({ mid }) => mid === c.sx?.mid)) delete c.sx?.mid
 }
 
 /** False: the store did not confirm that the older messages are gone. `stays`: texts that are not meant. */
@@ -53,7 +53,7 @@ export async function clearChatHistory(key: PeerKey, stays?: ReadonlySet<Message
 export async function clearChat(key: PeerKey, forBoth: boolean): Promise<{ isGone: boolean; isAsked: boolean }> {
   // No wait in between, so that one save holds all of it: after a crash nobody would ask any more, or send what was said.
   const isAsked = !forBoth || sendClearChat(key)
-  if (!forBoth) keepUnsent(key)
+  if (!forBoth) keepOwed(key)
   const cleared = clearChatHistory(key)
   jot('cleared', key, forBoth && isAsked ? 'both' : 1)
   return { isGone: await cleared, isAsked }

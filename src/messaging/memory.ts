@@ -17,8 +17,6 @@ const empty = () => ({
   qDead: new Set<PeerKey>(),
   /** A live send is building this peer's first contact: later texts queue behind it. */
   firstRunning: new Set<PeerKey>(),
-  /** The chat was cleared while that first text travelled: nobody took it back. */
-  firstCleared: new Set<PeerKey>(),
 
   // The peer's post-quantum key: one bundle fetch at a time, since when texts are held back, last beacon-made fetch.
   pqRefreshing: new Set<PeerKey>(),

@@ -259,7 +259,7 @@ export interface OutFrame {
 /** Self-heal fields of a contact, in the order they are persisted in. */
 export const SH_KEYS = [
   'oe', 'sx', 'oEp', 'ackRet', 'rkAt', 'rkNext', 'rkPend', 'prB', 'lastIn', 'sync', 'pskT', 'peerPskT',
-  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR', 'hidAt', 'shut', 'clrP', 'anew', 'tell',
+  'lockQ', 'lastPskAt', 'lsAt', 'twAt', 'dhHold', 'deadReqAt', 'ctlU', 'skS', 'rlAt', 'glAt', 'dgN', 'delQ', 'gmU', 'clrR', 'hidAt', 'shut', 'clrP', 'anew', 'tell', 'cleared',
 ] as const
 
 export interface SelfHeal {
@@ -323,6 +323,8 @@ export interface SelfHeal {
   shut?: [from: number, to: number]
   /** What tells their last requests to clear the chat apart. */
   clrP?: Hex[]
+  /** Own texts that were cleared here before they came: no screen shows them, and they go again like any other until they have come. */
+  cleared?: Message[]
 }
 
 export interface Contact extends SelfHeal {

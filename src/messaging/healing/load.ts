@@ -24,7 +24,7 @@ export function loadSelfHeal(): void {
 function repairFields(c: Contact): void {
   if (c.oe !== undefined && !HEX32.test(c.oe)) delete c.oe
   if (c.sx !== undefined && c.sx?.r !== 'i' && c.sx?.r !== 'r') delete c.sx
-  for (const field of ['rkAt', 'lockQ', 'ctlU', 'gmU', 'delQ', 'clrP', 'tell'] as const) if (c[field] !== undefined && !Array.isArray(c[field])) delete c[field]
+  for (const field of ['rkAt', 'lockQ', 'ctlU', 'gmU', 'delQ', 'clrP', 'tell', 'cleared'] as const) if (c[field] !== undefined && !Array.isArray(c[field])) delete c[field]
   // A deposited clear-chat is never sent again.
   if (c.ctlU) c.ctlU = c.ctlU.filter((sent) => sent?.p && !isClr(sent.p))
   // Older records kept the times of repairs under another name; they count against the same budget.

@@ -4,6 +4,7 @@ import { t } from '../../base/text.ts'
 import { coreInit } from '../../core/index.ts'
 import { clearState, state } from '../../state/state.ts'
 import type { Message } from '../../state/types.ts'
+import { loadSelfHeal } from '../healing/load.ts'
 import { memory } from '../memory.ts'
 import { wrapReplyBytes } from '../payload/reply.ts'
 import { plugHandlers, unheard } from '../ports.ts'
@@ -87,10 +88,12 @@ test('the same request deletes a chat once: what was begun since stays, but for 
   expect(left).toEqual([0, 1, 1, 0, 0, 0])
 })
 
-test('a text that waits for its turn leaves although the peer clears the chat just then', async () => {
+test('a text that waits for its turn leaves although the peer clears the chat just then, also if the page dies', async () => {
   state.contacts[PEER]!.messages.push({ who: 'me', text: 'On my way', ts: Date.now(), id: '1', pending: true })
+  plugHandlers({ ...unheard, CLEARCHAT: (peer) => void state.contacts[peer]!.messages.splice(0) })
   await arrive(Uint8Array.of(11))
-  expect(state.outbox.map(({ text }) => text)).toEqual(['On my way'])
+  loadSelfHeal()
+  expect([shown(), state.outbox.map(({ text }) => text)]).toEqual([[], ['On my way']])
 })
 
 test('only a message answers a bot\'s silence, a beacon does not', async () => {

@@ -22,7 +22,7 @@ import { inboundTtlMs, secsForTtl } from '../payload/timers.ts'
 import { markHot } from '../peers.ts'
 import { frameOwner, neighbours } from '../ports.ts'
 import { handleReadReceipt, scheduleRead } from '../sending/receipts.ts'
-import { keepUnsent } from '../sending/unsent.ts'
+import { keepOwed } from '../sending/unsent.ts'
 import { handleBell } from '../session/bells.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { learnRoute } from '../session/cached-first.ts'
@@ -186,7 +186,7 @@ function clearChat(peer: PeerKey, data: Uint8Array, rctr: number, ext: Uint8Arra
   c.clrR = Math.max(c.clrR ?? 0, rctr)
   // They never had it, so they did not mean it.
   const crossed = crossing(peer, ext)
-  keepUnsent(peer, crossed)
+  keepOwed(peer, crossed)
   void Promise.resolve(frameOwner('CLEARCHAT')(peer, crossed)).catch(() => {}) // Its live list is empty before its first wait.
   toast(t('toast.peerCleared'))
   repaintChat(peer)

@@ -26,6 +26,7 @@ export function sendClearChat(key: PeerKey): boolean {
 
 /** The same for a start whose record lacks it: then it has never left. */
 export function queueClearing(key: PeerKey): void {
+  delete state.contacts[key]!.cleared
   for (const item of state.outbox) if (item.key === key && !item.ctrl) item.del = 1
   if (neverHeard(key)) return
   forgetPosts(key)

@@ -18,7 +18,7 @@ import { memory } from '../memory.ts'
 import { plainText } from '../payload/format.ts'
 import { expiryFor, secsForTtl, ttlWireFor } from '../payload/timers.ts'
 import { neighbours } from '../ports.ts'
-import { findMsgAny, rsHit } from '../session/bubbles.ts'
+import { findMine, findMsgAny, rsHit } from '../session/bubbles.ts'
 import { holdFull, retireSession } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid, newMid } from '../session/mids.ts'
@@ -95,7 +95,7 @@ export function queueOutbox(key: PeerKey, text: string, o: QueueOptions = {}): O
   const ttl = o.ttl ?? 0
   const view = !!o.view
   const rep = takeReply(key, o.rep)
-  const bubble = o.existingId ? findMsgAny(key, o.existingId) : null
+  const bubble = o.existingId ? findMine(key, o.existingId) : undefined
   const mid = [o.mid, bubble?.mid].find(isMid) ?? newMid()
   if (bubble) bubble.mid = mid
   const item: OutboxItem = {

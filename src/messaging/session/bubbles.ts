@@ -9,7 +9,9 @@ export function* allMessages(c: Contact): Generator<Message> {
   if (c._older) yield* c._older
 }
 
+/** Also those that were cleared here and are still owed. */
 export function eachMine(c: Contact, f: (m: Message) => void): void {
+  c.cleared?.forEach(f)
   for (const m of allMessages(c)) if (m.who === 'me') f(m)
 }
 
@@ -42,7 +44,13 @@ export const frameHit = ({ ctrl, p, mid }: OutboxItem) => ({ rs, cf }: OutFrame)
 
 export function findMessage(c: Contact, hit: (m: Message) => boolean): Message | undefined {
   for (const m of allMessages(c)) if (hit(m)) return m
-  return undefined
+  return c.cleared?.find(hit)
+}
+
+/** An own one by its local id, also when the chat was cleared since. Nothing when the person deleted it. */
+export function findMine(key: PeerKey, id: string): Message | undefined {
+  const c = state.contacts[key]
+  return c && findMessage(c, (m) => m.id === id)
 }
 
 export function repaintChat(key: PeerKey): void {

@@ -4,7 +4,7 @@
  */
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { Hex, OutboxItem, PeerKey } from '../../state/types.ts'
+import type { Contact, Hex, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { CLEARCHAT, WIPE } from '../payload/markers.ts'
 import { itemHit } from './bubbles.ts'
 
@@ -26,16 +26,18 @@ export function queueGroupInit(key: PeerKey): void {
   if (!state.outbox.some((item) => item.key === key && item.ctrl === 'ginit')) queueInOrder({ key, ctrl: 'ginit', ts: now() })
 }
 
-/** What has no bubble yet stands behind all that has one, and ahead of it once the chat was cleared. */
+/** In the order in which it was said. */
+export const wholeChat = ({ cleared = [], _older, messages }: Contact): Message[] => [...cleared, ..._older ?? [], ...messages]
+
+/** What has no bubble yet stands behind all that has one, and ahead of it once that is gone. */
 export function placeOf(item: OutboxItem): number {
   const c = state.contacts[item.key]
   if (!c || item.ctrl) return Infinity
-  const older = c._older ?? []
+  const before = [...c.cleared ?? [], ...c._older ?? []]
   const at = c.messages.findLastIndex(itemHit(item))
-  if (at >= 0) return older.length + at
-  const before = older.findLastIndex(itemHit(item))
-  if (before >= 0) return before
-  return item.id ? -1 : Infinity
+  if (at >= 0) return before.length + at
+  const place = before.findLastIndex(itemHit(item))
+  return place < 0 && !item.id ? Infinity : place
 }
 
 /**
@@ -60,7 +62,7 @@ export function queueInOrder(item: OutboxItem): void {
 export function queueAllInOrder(key: PeerKey, items: readonly (readonly [place: number, item: OutboxItem])[]): void {
   const { outbox } = state
   const c = state.contacts[key]
-  const ids = new Map([...c?._older ?? [], ...c?.messages ?? []].map(({ id }, at) => [id, at]))
+  const ids = new Map(c && wholeChat(c).map(({ id }, at) => [id, at]))
   const waiting = outbox.filter((item) => item.key === key)
   /** The earliest place among it and all behind it: whoever comes later than one of these stands behind it, too. */
   const earliest = waiting.map((item) => (item.p && isClr(item.p) ? -Infinity : item.ctrl || !item.id ? placeOf(item) : ids.get(item.id) ?? -1))

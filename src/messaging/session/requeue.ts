@@ -11,7 +11,7 @@ import { TTL_SECS } from '../payload/timers.ts'
 import { eachMine, rsHit } from './bubbles.ts'
 import { isGivenUp } from './identity.ts'
 import { isMid } from './mids.ts'
-import { controlItem, isClr, queueAllInOrder, queueInOrder } from './places.ts'
+import { controlItem, isClr, queueAllInOrder, queueInOrder, wholeChat } from './places.ts'
 import { leaveBehind } from './whereabouts.ts'
 
 function textItem(key: PeerKey, m: Message): OutboxItem {
@@ -37,7 +37,7 @@ export function requeueMsgs(
 ): void {
   const c = state.contacts[key]
   if (!c || (!messages.length && !extra.length)) return
-  const chat = [...c._older ?? [], ...c.messages]
+  const chat = wholeChat(c)
   const places = new Map(chat.map((m, at) => [m, at]))
   const back = messages.map((m): [number, OutboxItem] => {
     const item = textItem(key, m)
