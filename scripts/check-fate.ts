@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 import ts from 'typescript'
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url))
-const MARKS = new Set(['pending', 'failed', 'st', 'gFail', 'prog'])
+const MARKS = new Set(['pending', 'failed', 'st', 'gFail', 'gNone', 'prog'])
 
 /** What to do about marks that the compiler found written, from what it said. */
 export const adviceOnMarks = (said: string): string | undefined => (/error TS(2540|2704)\b/.test(said)

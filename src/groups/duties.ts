@@ -236,7 +236,7 @@ function settle(): void {
       // A file that was let go of meanwhile has nothing to be sent: only from here it can go anew.
       if (missing.some((k) => isAwaited(k, m) || !isOutOfReach(k)) && messageFrame(g, m)) continue
       if (isStillHere(m)) continue
-      if (missing.length && missing.length === reached.length) markStopped(m, missing)
+      if (m.gNone && reached.length) markStopped(m, missing)
       else markLeft(m, missing)
       changed = true
     }

@@ -122,6 +122,8 @@ export interface Message {
   f2bad?: unknown
   f2na?: unknown
   readonly gFail?: string[]
+  /** In a group: under its number nobody has been given it yet. */
+  readonly gNone?: 1
   from?: string
   name?: string
   lamport?: number

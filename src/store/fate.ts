@@ -54,6 +54,12 @@ export function markStuck(m: Own): void {
   m.failed = true
 }
 
+/** In a group it takes a number, under which nobody has it yet. */
+export function markNumbered(m: Own, ctr: number): void {
+  m.ctr = ctr
+  m.gNone = 1
+}
+
 /** In a group each of these members gets a copy of their own. Where there is nobody, it is said already. */
 export function markOwed(m: Own, members: PeerKey[]): void {
   markLeft(m, members)
@@ -63,6 +69,7 @@ export function markOwed(m: Own, members: PeerKey[]): void {
 /** This member's copy is sealed. The message waits until the last one has left. */
 export function markSealedFor(m: Own, member: PeerKey): void {
   m.gFail = m.gFail?.filter((one) => one !== member) ?? []
+  delete m.gNone
 }
 
 /** Nothing of it waits here any more: relays have it, or nobody is owed it. `missed`: members whom it did not reach, though others. */

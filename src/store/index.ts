@@ -6,7 +6,7 @@ export { addMessage, addNote, ensureContact } from './messages.ts'
 export { armSweep, awaitsLook, dissolving, startLifetime, sweepExpired } from './expiry.ts'
 export { messageGone, unquote } from './quotes.ts'
 export {
-  fateOf, linkIsHere, markCame, markLeft, markLinked, markOwed, markSealedFor, markSent, markStopped, markStuck, markUnreadable, markUploading,
+  fateOf, linkIsHere, markCame, markLeft, markLinked, markNumbered, markOwed, markSealedFor, markSent, markStopped, markStuck, markUnreadable, markUploading,
   markWaiting, missedBy,
 } from './fate.ts'
 export { answeredUntil, forgetCopy, isAnswered, noteHeard, noteHidden, noteNaming, noteWhole, REQ_AGE, sayGone, sayLost } from './silence.ts'
