@@ -40,7 +40,8 @@ export const LEAST_SYMBOLS = 60
 export const MOST_SYMBOLS = 4096
 const MOST_NAME_BYTES = 256
 
-const symbols = new Base32('0123456789ABCDEFGHJKMNPQRTUVWXYZ')
+/** From a sheet of paper people type letters that no address has. */
+const symbols = new Base32('0123456789ABCDEFGHJKMNPQRTUVWXYZ', { O: '0', I: '1', L: '1', S: '5' })
 const legacySymbols = new Base32('0123456789ABCDEFGHJKMNPQRSTVWXYZ', { O: '0', I: '1', L: '1' })
 
 const check = (bytes: Uint8Array): Uint8Array => sha256(LABELS.addressCheck, bytes).subarray(0, CHECK_SIZE)

@@ -107,6 +107,7 @@ describe('links', () => {
     ['bare, in groups', () => card.replace(/.{4}/g, '$& '), { form: 'bare' }],
     ['bare, with hyphens over two lines', () => card.replace(/.{8}/g, '$&-').replace('-', '\n'), { form: 'bare' }],
     ['in small letters', () => card.toLowerCase(), { form: 'bare' }],
+    ['typed from paper', () => card.toLowerCase().replace(/[015]/g, (digit) => ({ 0: 'o', 1: 'l', 5: 's' })[digit]!), { form: 'bare' }],
     ['an app link', () => `zelna://${card}`, { form: 'app' }],
     ['an app link with a slash behind it', () => `zelna://${card}/`, { form: 'app' }],
     ['a web link', () => `https://any.example:8443/add#${card}`, { form: 'mirror' }],
@@ -117,6 +118,8 @@ describe('links', () => {
     ['a link inside a sentence, twice', () => `Add me (https://x.example/add#${card}) or zelna://${card}.`, { form: 'text' }],
     ['a link with words behind it', () => `https://x.example/add#${card} — это я`, { form: 'text' }],
     ['a link with a start parameter and a line behind it', () => `zelna://${card}?start=a\nWrite to me`, { form: 'text' }],
+    ['a link to which somebody added a tracker', () => `https://x.example/add#${card}&clid=abc`, { form: 'text' }],
+    ['a link inside that of a mail program', () => `https://safe.example/?url=${encodeURIComponent(`https://x.example/add#${card}`)}&data=05`, { form: 'text' }],
     ['a link with the end of a sentence', () => `https://x.example/add#${card}).`, { form: 'text' }],
   ])('an address is found: %s', (_case, text, more) => {
     expect(parse(text())).toMatchObject({ ok: true, kind: 'contact', canon: card, err: '', legacy: false, has_start: false, ...more })

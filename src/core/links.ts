@@ -75,20 +75,14 @@ function link(text: string, body: string, form: LinkForm): LinkInfo {
   return info(isExtended ? 'ext' : parsed, parsed === whole ? form : 'text', start ? (start[2] ?? '') : undefined)
 }
 
-/** A message program may have percent-encoded the fragment. */
-function unescape(fragment: string): string {
-  try {
-    return decodeURIComponent(fragment)
-  } catch {
-    return fragment
-  }
-}
+/** A message program may have percent-encoded the fragment, or the whole link inside one of its own. */
+const unescape = (text: string): string => text.replace(/%([0-7][0-9a-f])/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)))
 
 /** The one address that stands in a text, or what is wrong there; nothing where none stands. */
 function addressIn(text: string): Address | LinkError | undefined {
   const found = new Map<string, Address>()
   let problem: LinkError | undefined
-  for (const [candidate] of text.matchAll(CANDIDATES)) {
+  for (const [candidate] of unescape(text).matchAll(CANDIDATES)) {
     const parsed = readAddress(addressWithin(candidate))
     if (typeof parsed !== 'string') found.set(writeAddress(parsed.kind, parsed.body), parsed)
     else if (parsed !== 'notaddr') problem = parsed
@@ -99,9 +93,9 @@ function addressIn(text: string): Address | LinkError | undefined {
 
 /** The address of a link that stands in a text, without what a sentence puts behind it. */
 function addressWithin(candidate: string): string {
-  const body = APP_LINK.exec(candidate)?.[1] ?? unescape(WEB_LINK.exec(candidate)?.[1] ?? candidate)
+  const body = APP_LINK.exec(candidate)?.[1] ?? WEB_LINK.exec(candidate)?.[1] ?? candidate
   // The look behind keeps a long run of signs from being tried anew at each of them.
-  return body.replace(/\?.*$/, '').replace(/(?<=[0-9A-Za-z])[^0-9A-Za-z]+$/, '')
+  return body.replace(/[?&:].*$/, '').replace(/(?<=[0-9A-Za-z])[^0-9A-Za-z]+$/, '')
 }
 
 /** Symbols may come in groups. */
