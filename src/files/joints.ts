@@ -4,13 +4,14 @@ import { plugNeighbours } from '../messaging/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { state } from '../state/state.ts'
 import { plugStore, wentToArchive } from '../store/index.ts'
+import { plugNote } from '../vault/index.ts'
 import { sendKey } from './engine/marks.ts'
 import { f2, loadFiles, recordOf, savedFiles } from './records.ts'
 import { dropHalfFiles, followToArchive, takeOverMarks } from './receiving/download.ts'
 import { hurryOlderRoad, olderRoadAgain, plugOlderRoad } from './road.ts'
 import { fileMarks } from './sending/marks.ts'
 import { hurryUploads } from './sending/queue.ts'
-import { failInterrupted } from './sending/send.ts'
+import { failInterrupted, takeKept } from './sending/send.ts'
 import { endThread } from './thread.ts'
 import { filesInvisible, filesTick, sweepSoon } from './upkeep.ts'
 
@@ -33,6 +34,7 @@ export function joinFiles(): void {
   })
   plugStore({ heldRecords: () => Object.keys(f2.out).map(sendKey), dropHalfFiles })
   wentToArchive.on(followToArchive)
+  plugNote('file', takeKept)
   recordReplaced.on(() => {
     for (const { messages } of [...Object.values(state.contacts), ...Object.values(state.groups)]) takeOverMarks(messages)
     endThread()

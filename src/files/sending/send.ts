@@ -9,9 +9,9 @@ import type { Wording } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
 import { blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, markLeft, markStopped, markUploading, posterKey } from '../../store/index.ts'
-import { keepingRole, mayChange, save } from '../../vault/index.ts'
+import { jot, keepingRole, mayChange, save } from '../../vault/index.ts'
 import { prepareFile } from '../cleaning.ts'
-import { recordOf, repaint } from '../records.ts'
+import { messageOf, recordOf, repaint } from '../records.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
 import { metaOf, shownFile, VN_VIEW_SECS } from './described.ts'
 import { keepCopy, startUpload } from './lay.ts'
@@ -104,6 +104,8 @@ async function leave(to: Addressee, m: Message, file: PreparedFile, { t0 }: Turn
   const isThere = (): boolean => !!to.messages()?.includes(m)
   const copy = await keepCopy(m, file, isThere)
   if ('err' in copy) return isThere() && notKept(to, m, file, precious, copy.err)
+  // A large record takes its time to the disk, and without it nobody finds the copy again.
+  jot('file', `file ${m.id}`, { k: to.k, m } satisfies Kept)
   if (to.stays) {
     markLeft(m)
     save('f2')
@@ -202,6 +204,18 @@ export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile
     bytes, name: file.name || 'file', mime: file.mime || 'application/octet-stream', ...(file.w && file.h && { w: file.w, h: file.h }),
     ...(as && { as }), ...(poster && { poster }),
   }
+}
+
+interface Kept {
+  k: string
+  m: Message
+}
+/** The copy of a file lay on the disk before the record that names it: it can be sent again. */
+export function takeKept(_name: string, { k, m }: Kept): void {
+  const known = messageOf({ k, id: m.id })
+  if (known) known.file = m.file
+  // In a group it would lack its place among what others said.
+  else state.contacts[k]?.messages.push(m)
 }
 
 /** After a start: files that were cut off while they were copied. Nothing of them was sent, and where no copy stands, nothing can be. */
