@@ -12,7 +12,7 @@ import { OP_ADD, OP_REMOVE } from './layout.ts'
 import { dropStranger } from './members.ts'
 import { deleteGroup } from './operations.ts'
 import { adding, freshGroup, say, signer, type Signer } from './people.fixture.ts'
-import { clearGroupChat, deleteGroupMessage, hearDelete, retryGroupMessage, sendGroupText } from './talk.ts'
+import { canTakeBackInGroup, clearGroupChat, deleteGroupMessage, hearDelete, number, retryGroupMessage, sendGroupText } from './talk.ts'
 
 const relays = vi.hoisted(() => ({ asked: 0, haveAnswered: true }))
 vi.mock('../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => false, save() {}, saveAhead: async () => true }))
@@ -133,6 +133,15 @@ test('a text counts as being sent until the last copy of it has left: who closes
   state.outFrames = {}
   await flushGroups()
   expect(second).not.toHaveProperty('pending')
+})
+
+test('a wrong photo that leaves while its author is asked whether to delete it is taken back from all', () => {
+  const photo: Message = { who: 'me', from: state.myKey, ts: 1, id: 'photo', prog: 90, file: { fid: 'f' } }
+  g.messages = [photo]
+  const forAll = canTakeBackInGroup(g, photo)
+  number(g, photo)
+  deleteGroupMessage(g.id, photo.id, forAll)
+  expect([g.messages, g.words]).toMatchObject([[], [{ due: [bert.key] }]])
 })
 
 test('a text is called not sent when nobody has it, whoever has come or gone since, and then goes to the members of now', async () => {

@@ -214,9 +214,9 @@ function deleteSingleGroupMessage(g: GroupRecord | undefined, id: string): Messa
   return m
 }
 
-/** The author and the creator may ask everybody to drop a message, while the others hear them. */
+/** The author and the creator may ask everybody to drop a message, while the others hear them. A file may leave while its author is asked. */
 export const canTakeBackInGroup = (g: GroupRecord, m: Message): boolean =>
-  !!m.from && m.ctr !== undefined && (m.who === 'me' || g.myRole === 'creator') && !silenced(g)
+  !!m.from && (m.who === 'me' || (m.ctr !== undefined && g.myRole === 'creator')) && !silenced(g)
 
 export function deleteGroupMessage(gid: Hex, id: string, forAll: boolean): void {
   const g = state.groups[gid]

@@ -8,12 +8,12 @@ import { closeModal, drawnLine, el, openModal } from '../../../kit/index.view.ts
 import { canTakeBack, established, findMsgAny, isAsking } from '../../../messaging/index.ts'
 import { state } from '../../../state/state.ts'
 import type { PeerKey } from '../../../state/types.ts'
-import { nameOf } from '../../../store/index.ts'
+import { fateOf, nameOf } from '../../../store/index.ts'
 import { may, mayChange } from '../../../vault/index.ts'
 import { deleteMessage } from './delete.ts'
 
 /** What each sheet was opened for: the open chat may change while it stands. */
-let message: { key: PeerKey; id: string } | null = null
+let message: { key: PeerKey; id: string; isUnsaid: boolean } | null = null
 let cleared: PeerKey | null = null
 
 /** On exactly when it can be asked for, and not shown otherwise. */
@@ -27,7 +27,8 @@ function offer(row: string, box: string, mayReach: boolean): void {
 export function openDelMsgModal(key: PeerKey, id: string): void {
   const m = findMsgAny(key, id)
   if (!m) return
-  message = { key, id }
+  // It may leave while the person reads the question, who takes it for gone.
+  message = { key, id, isUnsaid: m.who === 'me' && ['uploads', 'waits', 'stopped'].includes(fateOf(m)) }
   el('delMsgPreview')!.replaceChildren(...drawnLine(previewText(m)))
   offer('delMsgAllRow', 'delMsgAll', canTakeBack(key, m))
   openModal('mDelMsg')
@@ -47,7 +48,7 @@ async function deleteNow(): Promise<void> {
   message = null
   closeModal('mDelMsg')
   if (!mayChange()) return
-  if (chosen) await deleteMessage(chosen.key, chosen.id, el<HTMLInputElement>('delMsgAll')!.checked)
+  if (chosen) await deleteMessage(chosen.key, chosen.id, el<HTMLInputElement>('delMsgAll')!.checked || (chosen.isUnsaid && may('represent')))
 }
 
 const ASKED_MS = 10_000
