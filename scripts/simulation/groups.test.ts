@@ -157,6 +157,27 @@ test('who leaves is gone for all, and what was said while somebody was away wait
   expect(group(bert)!.myRole).toBeNull()
 })
 
+test('whoever says goodbye and leaves at once is read by all, also by whom they never wrote to', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  await world.pass(MINUTE)
+  bert.client!.groups.say(id, 'goodbye')
+  bert.client!.groups.leave(id)
+  await until(() => all(anna, clara)((person) => texts(person).includes('goodbye') && group(person)!.roster.length === 2))
+  await until(() => !bert.client!.state.groups[id]!.cleared)
+  expect(texts(bert)).toEqual([])
+})
+
+test('the first words of two members who never met both arrive, though each clears the chat on their side right after', async () => {
+  const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
+  await world.pass(MINUTE)
+  for (const { client, name } of [bert, clara]) client!.groups.say(id, name)
+  await world.pass(300)
+  for (const { client } of [bert, clara]) client!.groups.clear(id)
+  await until(() => texts(anna).length === 2 && texts(bert).includes('clara') && texts(clara).includes('bert'), 20 * MINUTE)
+  // No word of it stays once it has come.
+  await until(() => all(bert, clara)((person) => !group(person)!.cleared), 20 * MINUTE)
+})
+
 test('who was away reads what somebody said before they left, also when another member tells of it first', async () => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, person.name)

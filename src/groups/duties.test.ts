@@ -188,6 +188,8 @@ test('what was said before the chat was cleared here still reaches who could not
   state.sessions[bert.key] = new Uint8Array(1)
   await flushGroups()
   expect(copies()).toEqual(ids)
+  state.outFrames = {} // It has come.
+  await flushGroups()
   expect(JSON.stringify(g)).not.toContain('bridge')
 })
 

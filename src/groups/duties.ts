@@ -58,6 +58,15 @@ function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
       duties.push({ frame: unhex(word.frame), tags, done: () => void (word.due = word.due.filter((one) => one !== k)) })
     }
   }
+  const tell = (): void => {
+    for (const m of isOwedMessages(g, k) ? said(g) : []) {
+      if (!m.pending || !m.gFail?.includes(k)) continue
+      const frame = messageFrame(g, m)
+      if (frame) duties.push({ frame, tags: { gm: [g.id, m.id], bell: true }, done: () => markSealedFor(m, k) })
+    }
+  }
+  // Nobody hears it any more behind the word that its author has left.
+  if (g.over) tell()
   say(true)
   if (isOwedChain(g, k)) {
     let upTo = g.told![k]!
@@ -67,11 +76,7 @@ function dutiesTo(g: GroupRecord, k: PeerKey): Duty[] {
     }
   }
   say(false)
-  for (const m of isOwedMessages(g, k) ? said(g) : []) {
-    if (!m.pending || !m.gFail?.includes(k)) continue
-    const frame = messageFrame(g, m)
-    if (frame) duties.push({ frame, tags: { gm: [g.id, m.id], bell: true }, done: () => markSealedFor(m, k) })
-  }
+  if (!g.over) tell()
   return duties
 }
 
@@ -177,6 +182,16 @@ function address(g: GroupRecord): void {
   if (hasJoined(g) && knowsMembers(g)) for (const m of said(g)) if (m.pending && !m.gFail && m.ctr !== undefined) markOwed(m, recipients(g))
 }
 
+/** Whose copies some member has not confirmed: where their session is replaced, these go once more. */
+const unconfirmed = (): Set<string> =>
+  new Set([...Object.values(state.contacts).flatMap(({ gmU }) => gmU ?? []), ...Object.values(state.outFrames).flat()].flatMap(({ gm }) => gm?.[1] || []))
+
+/** Of what was said here, all that still has to come to somebody, whatever happens to the chat. */
+export function owedTexts(g: GroupRecord): Message[] {
+  const copies = unconfirmed()
+  return said(g).filter((m) => (m.pending && m.ctr !== undefined && m.gFail?.length !== 0) || copies.has(m.id))
+}
+
 async function pass(): Promise<void> {
   goOnStarting()
   const owed = new Set<PeerKey>()
@@ -257,7 +272,9 @@ function settle(): void {
 function forgetCleared(g: GroupRecord): boolean {
   const members = recipients(g)
   const mayGet = (k: PeerKey, m: Message): boolean => members.includes(k) && (isAwaited(k, m) || !isGone(k))
-  const waiting = g.cleared!.filter((m) => (!m.gFail || m.gFail.some((k) => mayGet(k, m))) && now() - m.ts < REQ_AGE && messageFrame(g, m))
+  const copies = unconfirmed()
+  const isOwed = (m: Message): boolean => (!!m.pending && !m.gFail) || !!m.gFail?.some((k) => mayGet(k, m)) || copies.has(m.id)
+  const waiting = g.cleared!.filter((m) => isOwed(m) && now() - m.ts < REQ_AGE && messageFrame(g, m))
   if (waiting.length && waiting.length === g.cleared!.length) return false
   if (waiting.length) g.cleared = waiting
   else delete g.cleared
@@ -328,7 +345,7 @@ export function groupCopiesLost(member: PeerKey, copies: readonly (readonly [gro
       oweAll(g, member)
       continue
     }
-    const m = g.messages.find((one) => one.id === id)
+    const m = said(g).find((one) => one.id === id)
     // One that failed for all goes only when its author says so.
     if (!m || m.failed || m.gFail?.includes(member)) continue
     markOwed(m, [...m.gFail ?? [], member])

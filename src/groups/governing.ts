@@ -4,15 +4,16 @@ import { t } from '../base/text.ts'
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import { markOwed } from '../store/index.ts'
 import { gApply, gEnsure } from './chain.ts'
-import { oweAll, oweChain, oweWord } from './duties.ts'
+import { oweAll, oweChain, owedTexts, oweWord } from './duties.ts'
 import { gBuildAddPayload, gParseEvent, gSignGenesis } from './events.ts'
 import { G_INVITE, G_LEAVE, gAddEligible, gFrameHead } from './frames.ts'
 import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
   cutName, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL, ROLE_ADMIN,
 } from './layout.ts'
-import { dropStranger, gBootstrapMember } from './members.ts'
+import { dropStranger, gBootstrapMember, recipients } from './members.ts'
 import { addInvited, blacklist, changed, deleteGroup, guests, others, readOnly, sayNext, type Refusal, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
 import { gCanInvite, gRecomputeRoster } from './roster.ts'
@@ -131,10 +132,13 @@ export function groupLeave(gid: Hex): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
   if (!g || g.myRole === 'creator' || !(g.adrift || g.roster.includes(state.myKey))) return undefined
+  // Somebody says goodbye and leaves: that still goes to the members of this moment.
+  const texts = owedTexts(g)
+  for (const m of texts) if (m.pending && !m.gFail) markOwed(m, recipients(g))
   const overlay = gSignLeave(unhex(gid), g.headSeq)
   oweWord(g, gConcat(gFrameHead(G_LEAVE, gid), overlay), others(g).filter(established))
   keepLeave(g, gParseLeave(overlay)!)
   gRecomputeRoster(g)
-  deleteGroup(gid)
+  deleteGroup(gid, texts)
   return undefined
 }

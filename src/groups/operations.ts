@@ -9,7 +9,7 @@ import { now } from '../base/time.ts'
 import { closeChat } from '../chats/index.ts'
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
-import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
+import type { GroupRecord, Hex, Message, PeerKey } from '../state/types.ts'
 import { amSecondary, jot, save } from '../vault/index.ts'
 import { gApply, gCapWiped } from './chain.ts'
 import { flushGroups, oweAll, oweChain, oweWord } from './duties.ts'
@@ -104,16 +104,17 @@ export function blacklist(gid: Hex, end: Hex): void {
 }
 
 /**
- * Nothing of it is to be seen from now on. Its record stays, without a word that was said, until the members who must hear of
- * the end have their frames.
+ * Nothing of it is to be seen from now on. Its record stays, without a word that was said but for those that are still `owed`, until
+ * the members who must hear of the end have their frames.
  */
-export function deleteGroup(gid: Hex): void {
+export function deleteGroup(gid: Hex, owed: Message[] = []): void {
   const g = state.groups[gid]
   if (!g) return
   if (isOpenGroup(g)) closeChat()
   g.messages.forEach(screens.forget)
   Object.assign(g, { messages: [], unread: 0, myRole: null, over: now() })
-  delete g.cleared
+  if (owed.length) g.cleared = owed
+  else delete g.cleared
   forgetEarly(gid)
   changed('group-end')
 }

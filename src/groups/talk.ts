@@ -13,7 +13,7 @@ import type { GroupRecord, Hex, Message, PeerKey, Quote } from '../state/types.t
 import { latest } from '../state/under-way.ts'
 import { armSweep, markNumbered, markOwed, markWaiting, nameOfKey, startLifetime, uncount, unquote } from '../store/index.ts'
 import { amSecondary, jot, save, strike } from '../vault/index.ts'
-import { flushGroups, oweWord, tryAgain } from './duties.ts'
+import { flushGroups, owedTexts, oweWord, tryAgain } from './duties.ts'
 import { gDelFrame, gReadMessage, type GroupFrame, type GroupMessage } from './frames.ts'
 import { hasHeard, takeCounter } from './kept.ts'
 import { recipients } from './members.ts'
@@ -289,8 +289,8 @@ export function clearGroupChat(gid: Hex): void {
 export function emptied(gid: Hex): void {
   const g = state.groups[gid]
   if (!g) return
-  const owed = g.messages.filter((m) => m.pending && m.ctr !== undefined && m.gFail?.length !== 0)
-  if (owed.length) g.cleared = [...g.cleared ?? [], ...owed]
+  const owed = owedTexts(g)
+  if (owed.length) g.cleared = owed
   g.messages = []
   g.unread = 0
 }
