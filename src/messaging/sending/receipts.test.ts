@@ -36,7 +36,7 @@ beforeEach(() => {
   onDisk = {}
   relays.push({ anonCh: { ready: () => true }, idCh: { ready: () => false } } as unknown as RelayEntry)
   onScreen = true
-  plugSurroundings({ chatFocused: () => true, onScreen: () => onScreen, isInSight: () => true })
+  plugSurroundings({ chatFocused: () => true, onScreen: () => onScreen, isInSight: () => true, seesNewest: () => true })
 })
 afterEach(() => {
   relays.length = 0
@@ -107,9 +107,15 @@ test('no timed text is called read before it was on the screen, and all are once
   anna.messages.push({ who: 'them', text: 'plain', ts: Date.now(), id: 'plain', rctr: 1 }, timed('above', 2), timed('last', 3))
   await maybeSendRead(ANNA)
   expect(receipts()).toEqual([1])
+  // Up there they read while something new comes below.
+  plugSurroundings({ seesNewest: () => false })
+  anna.unread = 1
   seen.add('above')
   lookedAt(ANNA)
   await vi.advanceTimersByTimeAsync(1000)
+  expect(receipts()).toEqual([1])
+  anna.unread = 0
+  await maybeSendRead(ANNA)
   expect(receipts()).toEqual([1, 3])
 
   // On a new session any number covers all that came before it.

@@ -104,7 +104,9 @@ export function lookedAt(key: ConversationKey): void {
 export async function maybeSendRead(key: PeerKey): Promise<void> {
   const c = state.contacts[key]
   lookedAt(key)
-  if (!c || amSecondary() || !isRead(key) || !mayTell(c)) return
+  // Whoever reads further up, with nothing new below, has seen that, too.
+  const hasRead = isRead(key) || (isBefore(key) && !c?.unread)
+  if (!c || amSecondary() || !hasRead || !mayTell(c)) return
   const call = neighbours.call()
   if (call?.peer === key && !call.active) {
     // The answer to the call must not queue behind a receipt.
