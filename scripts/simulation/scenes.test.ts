@@ -627,7 +627,7 @@ test('texts of a device whose calendar is a month behind are read, also the firs
   await until(() => read(bert).length === 2, 60 * MINUTE)
 })
 
-test('a first text that nobody fetched for a month says so, and goes with the file that follows weeks later', { tags: 'long' }, async () => {
+test('a first text that nobody fetched for a month is not called lost before they answer, and goes with the file that follows weeks later', { tags: 'long' }, async () => {
   await meet(3, atFullLength)
   bert.kill()
   say(anna, 'hello')
@@ -638,10 +638,12 @@ test('a first text that nobody fetched for a month says so, and goes with the fi
     await anna.open()
     await world.pass(15 * MINUTE)
   }
-  expect(marks(anna)).toEqual(['!'])
+  expect(marks(anna)).toEqual(['✓'])
   await bert.open()
   void anna.client!.attach(bert.key, 'tickets', new Uint8Array(500))
   await until(() => files(bert).length === 1, 20 * MINUTE)
+  say(bert, 'where to?')
+  await until(() => read(bert).includes('hello') || marks(anna)[0] === '!', 2 * 60 * MINUTE)
 })
 
 test('ten minutes of polls are as many and as large, whether mail waits or not', async () => {
