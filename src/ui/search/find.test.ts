@@ -40,6 +40,8 @@ test('messages are found by their words and files, the newest first, never by wh
   know('A', { text: 'Lunch?', ts: 5 }, { text: 'lunch missed', who: 'sys', ts: 9 }, { file: { name: 'lunch.pdf' }, ts: 8 })
   know('B', { text: 'after LUNCH', ts: 8 }, { text: 'lunch', who: 'call', ts: 9 })
   expect(found('lunch')).toEqual(['A2', 'B0', 'A0'])
+  know('C', { file: { name: 'Re\u0301sume\u0301.pdf' } })
+  expect(found('r\u00e9sum\u00e9')).toEqual(['C0'])
   know('many', ...Array.from({ length: 40 }, () => ({ text: 'lunch' })))
   expect(found('lunch')).toHaveLength(30)
 })

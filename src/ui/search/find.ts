@@ -15,11 +15,11 @@ export interface MessageHit {
 export const findByName = (query: string): Conversation[] =>
   conversations().filter((chat) => chat.isCalled(query.toLowerCase())).slice(0, _SEARCH_CAP.people)
 
-/** What people wrote, and the names of their files; the newest first. */
+/** What people wrote, and the names of their files; the newest first. Some systems write é as two signs, others as one. */
 export function findMessages(query: string): MessageHit[] {
-  const wanted = query.toLowerCase()
+  const wanted = query.normalize().toLowerCase()
   const hits = conversations().flatMap((chat) => chat.messages.flatMap((m) => {
-    const text = bodyOf(m).searched?.(m)
+    const text = bodyOf(m).searched?.(m)?.normalize()
     return text?.toLowerCase().includes(wanted) ? [{ chat, m, text }] : []
   }))
   return hits.sort((a, b) => b.m.ts - a.m.ts).slice(0, _SEARCH_CAP.messages)
@@ -27,7 +27,7 @@ export function findMessages(query: string): MessageHit[] {
 
 /** The found words with a little of what stands around them. */
 export function _searchSnippet(text: string, query: string): string {
-  const at = text.toLowerCase().indexOf(query.toLowerCase())
+  const at = text.toLowerCase().indexOf(query.normalize().toLowerCase())
   if (at < 0) return cut(text, 0, 120)
   const start = Math.max(0, at - 32)
   const end = Math.min(text.length, at + query.length + 84)
