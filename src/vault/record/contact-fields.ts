@@ -15,7 +15,8 @@ export const AV_MIMES = ['image/webp', 'image/jpeg', 'image/png']
 /** Id of a whole stored file, as an avatar is. */
 export const AVATAR_BLOB = /^f[0-9a-z]{4,40}$/
 const AVATAR_TAG = /^[0-9a-f]{16}$/
-const DRAFT_MAX = 65_536
+/** What is longer loses its end with the next start. */
+export const DRAFT_MAX = 65_536
 
 type Stored = Record<string, unknown>
 const text = (value: unknown): string | null => (typeof value === 'string' ? value : null)
