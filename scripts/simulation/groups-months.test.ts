@@ -21,7 +21,7 @@ test.each([['a family', 4], ['a family with grandparents', 5]])('in two months %
   let members = people.filter((one) => one !== late)
   const { id } = founder.client!.groups.create('Us', members.slice(1).map(({ key }) => key)) as { id: string }
   const join = async (...whom: Person[]): Promise<void> => {
-    await until(() => all(...whom)((person) => group(person)?.myRole === 'invited'), 30 * MINUTE)
+    await until(() => all(...whom)((person) => group(person)?.myRole === 'invited'), 120 * MINUTE)
     for (const person of whom) person.client!.groups.accept(id)
   }
   await join(...members.slice(1))
@@ -31,7 +31,7 @@ test.each([['a family', 4], ['a family with grandparents', 5]])('in two months %
     const home = people.filter((_, nth) => !isAway(day, nth) || (day === ADDED && [0, size - 1].includes(nth)))
     for (const person of home) {
       if (person.client) continue
-      const isNewPhone = members.includes(person) && (day + 11 * people.indexOf(person)) % 40 === 17
+      const isNewPhone = (day + 11 * people.indexOf(person)) % 40 === 17
       if (isNewPhone) person.disk.putBack(person.disk.copy(), true)
       await person.open()
       if (isNewPhone) void person.client!.putBack()

@@ -18,7 +18,7 @@ export { argon2_derive, argon2_derive_ex, open_local, psk_key, seal_local } from
 export { sha256 } from './binding.ts'
 
 // Accounts, addresses, links
-export { account_new, account_pq_gen, account_pq_pub, account_sign, my_mailbox } from './accounts.ts'
+export { account_new, account_pq_gen, account_pq_pub, account_sign, my_mailbox, SPK_KEEP } from './accounts.ts'
 export {
   account_address, account_key_to_address, account_key_to_address_legacy, addr_canon, addr_canon_contact, addr_kind,
   address_to_account, card_decode, contact_card_encode, my_queue_id, queue_card, queue_card_ext, queue_id_for, queue_token_encode,

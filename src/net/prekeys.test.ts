@@ -140,7 +140,7 @@ test('a relay that makes up a last generation does not end the making of new key
   await republish()
   relay.idCh.rpc = ask
   await bundleSelfCheck(relay)
-  expect([relay.bchk, relay.bchkRes!.localGen, state.newKeys]).toEqual(['ok', 2, undefined])
+  expect([relay.bchk, relay.bchkRes!.localGen, state.newKeys]).toEqual(['ok', 10, undefined])
 })
 
 test('a pool of one-time keys that runs low is filled up', async () => {

@@ -8,7 +8,7 @@ import { t } from '../base/text.ts'
 import { span } from '../base/time.ts'
 import {
   account_pq_gen, bundle_info_check, bundle_peer_pq, mint_otks, req_bundle_info, req_fetch_bundle, req_prekey_count, req_publish,
-  req_replace_otks, resp_bundle, resp_count, resp_error, resp_is_ok, rotate_spk_force, rotate_spk_if_due,
+  req_replace_otks, resp_bundle, resp_count, resp_error, resp_is_ok, rotate_spk_force, rotate_spk_if_due, SPK_KEEP,
 } from '../core/index.ts'
 import { recordReplaced } from '../state/news.ts'
 import { run } from '../state/run.ts'
@@ -206,7 +206,9 @@ async function replaceKeys(): Promise<void> {
   if (state.newKeys === 'due' || known.some((found) => found.needRotate)) {
     // A relay could make up the highest generation that there is, and no later key would ever follow.
     const above = Math.max(0, ...known.map(({ verified, relayGen }) => (verified ? relayGen : 0)))
-    const made = rotate_spk_force(state.account!, world.now(), above)
+    // Sessions ended with the move, and strangers are not told. So many generations on, whoever waits for an answer sees that their
+    // first contact can be opened no more, and begins anew.
+    const made = rotate_spk_force(state.account!, world.now(), Math.max(account_pq_gen(state.account!), above) + SPK_KEEP)
     state.newKeys = 'made'
     adopt(made, 'new-keys')
   }
