@@ -12,7 +12,7 @@ import { compileCore } from '../base/verified.ts'
 import { endCallOnLeave } from '../calls/index.view.ts'
 import { captureWebAdd, maybeOpenWebAdd, tellUnasked, webAddLanding } from '../contacts/index.view.ts'
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
-import { applyI18n, pressOnce, speakAhead, startLang, startLooks } from '../kit/index.view.ts'
+import { applyI18n, pasteWhole, pressOnce, speakAhead, startLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, locksWithScreen, outlivedCall, watchPickers, wipeLeftovers } from '../lock/index.ts'
 import { closeUnlockScreen, lockInert, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
@@ -57,6 +57,7 @@ export async function boot(): Promise<void> {
   holdPrompt()
   leaveStoresFree()
   pressOnce()
+  pasteWhole()
   // Nothing is read before: a killed browser has forgotten what was chosen last.
   await device.recall()
   // Nobody here could say what failed: the page's own watch does.

@@ -31,6 +31,7 @@ export {
   type ThemePref,
 } from './theme.view.ts'
 export { toldIn } from './toast.view.ts'
+export { pasteWhole } from './whole-paste.view.ts'
 
 /** Notices, questions and repaints, for `plugScreens`. Everybody calls them through src/base/screens.ts. */
 export const screens: Screens = { toast, uiAlert, uiConfirm, uiPrompt, markDirty }

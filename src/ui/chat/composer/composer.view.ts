@@ -1,5 +1,4 @@
 /** The field below the log and its button. The field grows with its text, and Enter sends. */
-import { toast } from '../../../base/screens.ts'
 import { t } from '../../../base/text.ts'
 import { noteDraft } from '../../../chats/index.ts'
 import { el, fsNow } from '../../../kit/index.view.ts'
@@ -65,14 +64,6 @@ function noteSoon(): void {
   }, DRAFT_MS)
 }
 
-/** Of a book pasted by mistake the draft would lose the end, and the page might stand still for minutes. It is still in the clipboard. */
-function refuseTooMuch(event: InputEvent): void {
-  const { value, selectionStart, selectionEnd } = event.target as HTMLTextAreaElement
-  if (!event.data || value.length - (selectionEnd - selectionStart) + event.data.length <= DRAFT_MAX) return
-  event.preventDefault()
-  toast(t('send.tooLong'))
-}
-
 async function send(): Promise<void> {
   const sending = beforeLock(doSend(composer))
   updateSendArmed()
@@ -81,7 +72,8 @@ async function send(): Promise<void> {
 }
 
 export function wireComposer(): void {
-  field()?.addEventListener('beforeinput', refuseTooMuch)
+  // Of a book pasted by mistake the draft would lose the end, and the page might stand still for minutes.
+  field()?.setAttribute('maxlength', String(DRAFT_MAX))
   field()?.addEventListener('input', typed)
   field()?.addEventListener('input', noteSoon)
   field()?.addEventListener('keydown', (event) => {
