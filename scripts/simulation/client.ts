@@ -243,6 +243,8 @@ export async function start(around: Surroundings) {
       if (m) void deleteMessage(key, m.id, true)
       return both
     },
+    /** Deletes a text on this side alone. */
+    forget: (key: PeerKey, text: string): Promise<void> => deleteMessage(key, find(key, text)!.id, false),
     /** Under the chat's name stands that others have not been told yet. */
     saysSending: (key: PeerKey): boolean => isAsking(key),
     /** A lock that came with hiding the page would wait for something. */

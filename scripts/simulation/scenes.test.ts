@@ -449,6 +449,17 @@ test.each([
   await until(() => !anna.client!.state.contacts[bert.key]!.cleared)
 })
 
+test('a text that was sent arrives although it was deleted here alone right after, and a greeting crosses it', async () => {
+  await meet()
+  bert.kill()
+  say(anna, 'one', 'two', 'three')
+  await until(() => marks(anna).join() === '✓,✓,✓')
+  await anna.client!.forget(bert.key, 'two')
+  await bert.open()
+  await until(() => read(bert).length === 3, 20 * MINUTE)
+  expect([read(bert).sort(), lines(anna, 'me').map(({ text }) => text)]).toEqual([['one', 'three', 'two'], ['one', 'three']])
+})
+
 test('a chat cleared for both is empty on both sides although the page dies, and holds what is said in it afterwards', async () => {
   await talk()
   await world.pass(10 * SECOND)

@@ -72,6 +72,12 @@ export function keepOwed(key: PeerKey, staying?: ReadonlySet<Message>): void {
   if (owed.length) c.cleared = [...c.cleared ?? [], ...owed]
 }
 
+/** The same for one text that its author deletes on this side alone. What has not left yet never goes. */
+export function keepSent(key: PeerKey, m: Message): void {
+  const c = state.contacts[key]
+  if (c && !c.saved && !m.pending && isOwed(c, m)) c.cleared = [...c.cleared ?? [], m]
+}
+
 /** What came, or has disappeared, needs to be kept no longer. */
 export function forgetCleared(c: Contact): void {
   const owed = c.cleared!.filter((m) => isOwed(c, m) && !(m.expiry && m.expiry <= now()))

@@ -26,18 +26,22 @@ export function queueGroupInit(key: PeerKey): void {
   if (!state.outbox.some((item) => item.key === key && item.ctrl === 'ginit')) queueInOrder({ key, ctrl: 'ginit', ts: now() })
 }
 
-/** In the order in which it was said. */
-export const wholeChat = ({ cleared = [], _older, messages }: Contact): Message[] => [...cleared, ..._older ?? [], ...messages]
+/** In the order in which it was said, with what no screen shows any more. */
+export function wholeChat({ cleared = [], _older, messages }: Contact): Message[] {
+  const chat = [..._older ?? [], ...messages]
+  for (const m of cleared) chat.splice(chat.findLastIndex(({ ts }) => ts <= m.ts) + 1, 0, m)
+  return chat
+}
 
 /** What has no bubble yet stands behind all that has one, and ahead of it once that is gone. */
 export function placeOf(item: OutboxItem): number {
   const c = state.contacts[item.key]
   if (!c || item.ctrl) return Infinity
-  const before = [...c.cleared ?? [], ...c._older ?? []]
-  const at = c.messages.findLastIndex(itemHit(item))
-  if (at >= 0) return before.length + at
-  const place = before.findLastIndex(itemHit(item))
-  return place < 0 && !item.id ? Infinity : place
+  const older = c.cleared ? [] : c._older ?? []
+  const at = (c.cleared ? wholeChat(c) : c.messages).findLastIndex(itemHit(item))
+  if (at >= 0) return older.length + at
+  const before = older.findLastIndex(itemHit(item))
+  return before < 0 && !item.id ? Infinity : before
 }
 
 /**
