@@ -317,17 +317,18 @@ test('a voice note is there to be sent again, though the page died before the re
   const bytes = new Blob(['x'.repeat(99)])
   const sending = sendFile(ANNA, { bytes, name: 'file', mime: 'audio/ogg', own: true, as: { kind: 'voice', dur: 3, wave: [] } })
   const atPress = structuredClone(c.messages)
+  const first = device.get('zelna_note')!
   await sending
   const jotted = device.get('zelna_note')!
-  for (const onDisk of [atPress, []]) {
+  for (const [onDisk, note, size] of [[atPress, jotted, 99], [[], jotted, 99], [[], first, undefined]] as const) {
     state.noted = 0
     f2.out = {}
-    c.messages = structuredClone(onDisk)
-    device.set('zelna_note', jotted)
+    c.messages = structuredClone(onDisk) as Message[]
+    device.set('zelna_note', note)
     takeNote()
     failInterrupted()
     const [m] = c.messages
-    expect([c.messages.length, fileState(m!).kind, (await fromStored(m!))?.bytes.size]).toEqual([1, 'failed', 99])
+    expect([c.messages.length, fileState(m!).kind, (await fromStored(m!))?.bytes.size]).toEqual([1, 'failed', size])
   }
   keys.vaultKey = null
 })

@@ -9,7 +9,7 @@ import type { Wording } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
 import type { FileRef, Message } from '../../state/types.ts'
 import { blobFromStored, DISK_FULL, fileKeysState, loadFileBytes, markLeft, markStopped, markUploading, posterKey } from '../../store/index.ts'
-import { jot, keepingRole, mayChange, save } from '../../vault/index.ts'
+import { jot, keepingRole, mayChange, save, strike } from '../../vault/index.ts'
 import { prepareFile } from '../cleaning.ts'
 import { messageOf, recordOf, repaint } from '../records.ts'
 import type { FileKind, PreparedFile } from '../types.ts'
@@ -104,8 +104,7 @@ async function leave(to: Addressee, m: Message, file: PreparedFile, { t0 }: Turn
   const isThere = (): boolean => !!to.messages()?.includes(m)
   const copy = await keepCopy(m, file, isThere)
   if ('err' in copy) return isThere() && notKept(to, m, file, precious, copy.err)
-  // A large record takes its time to the disk, and without it nobody finds the copy again.
-  jot('file', `file ${m.id}`, { k: to.k, m } satisfies Kept)
+  jotFile(to, m)
   if (to.stays) {
     markLeft(m)
     save('f2')
@@ -139,6 +138,7 @@ function bubbleFor(to: Addressee, file: PreparedFile | File, again?: Message): M
   Object.assign(m, { who: 'me', file: shown })
   markUploading(m, 0)
   to.dress(m, file)
+  jotFile(to, m)
   save('f2')
   repaint(m)
   return m
@@ -160,6 +160,7 @@ function notKept(to: Addressee, m: Message, file: PreparedFile, precious: boolea
 function takeAway(to: Addressee, m: Message, why: Wording): false {
   const messages = to.messages()!
   messages.splice(messages.indexOf(m), 1)
+  strike('file', nameOf(m))
   to.tell(why, true)
   save('f2')
   repaint(m)
@@ -210,7 +211,11 @@ interface Kept {
   k: string
   m: Message
 }
-/** The copy of a file lay on the disk before the record that names it: it can be sent again. */
+const nameOf = ({ id }: Message): string => `file ${id}`
+/** A large record takes its time to the disk. Without it the bubble would be gone, and nobody would find the copy again. */
+const jotFile = ({ k }: Addressee, m: Message): void => jot('file', nameOf(m), { k, m } satisfies Kept)
+
+/** The page died before the record that names the file was on the disk. Where its copy was, it can be sent again. */
 export function takeKept(_name: string, { k, m }: Kept): void {
   const known = messageOf({ k, id: m.id })
   if (known) known.file = m.file
