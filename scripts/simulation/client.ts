@@ -280,6 +280,8 @@ export async function start(around: Surroundings) {
       accept: groupAccept, add: groupAdd, create: groupCreate, decline: groupDecline, leave: groupLeave, remove: groupRemove,
       rename: groupRename, policy: groupSetPolicy, role: groupSetRole, disband: groupWipe, retry: retryGroupMessage,
       takeBack: (id: string, message: string) => deleteGroupMessage(id, message, true),
+      /** Deletes a message on this side alone. */
+      forget: (id: string, message: string) => deleteGroupMessage(id, message, false),
       clear: clearGroupChat,
       /** Whoever ends or leaves one sees "Sending" until this is over. */
       parted: (id: string) => firstHeard(state.groups[id]!),

@@ -167,12 +167,15 @@ test('whoever says goodbye and leaves at once is read by all, also by whom they 
   expect(texts(bert)).toEqual([])
 })
 
-test('the first words of two members who never met both arrive, though each clears the chat on their side right after', async () => {
+test.each(['clears the chat', 'deletes them'])('the first words of two members who never met both arrive, though each %s on their side right after', async (what) => {
   const { id, all: [anna, bert, clara] } = await found('anna', 'bert', 'clara') as { id: string; all: [Person, Person, Person] }
   await world.pass(MINUTE)
   for (const { client, name } of [bert, clara]) client!.groups.say(id, name)
-  await world.pass(300)
-  for (const { client } of [bert, clara]) client!.groups.clear(id)
+  await until(() => all(bert, clara)((person) => !group(person)!.messages.some(({ pending }) => pending)))
+  for (const person of [bert, clara]) {
+    if (what === 'deletes them') person.client!.groups.forget(id, group(person)!.messages.find(({ who }) => who === 'me')!.id)
+    else person.client!.groups.clear(id)
+  }
   await until(() => texts(anna).length === 2 && texts(bert).includes('clara') && texts(clara).includes('bert'), 20 * MINUTE)
   // No word of it stays once it has come.
   await until(() => all(bert, clara)((person) => !group(person)!.cleared), 20 * MINUTE)

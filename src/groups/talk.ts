@@ -223,6 +223,7 @@ export function deleteGroupMessage(gid: Hex, id: string, forAll: boolean): void 
   const one = g?.messages.find((m) => m.id === id)
   // First, so that the save that takes the message along holds it.
   if (one && forAll) eraseSent(one)
+  else if (g && one && !one.pending && owedTexts(g).includes(one)) g.cleared = [...g.cleared ?? [], one]
   const m = deleteSingleGroupMessage(g, id)
   if (!g || !m) return
   const isAsked = forAll && canTakeBackInGroup(g, m)
