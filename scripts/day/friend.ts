@@ -393,7 +393,8 @@ export class Friend {
     const offered = message.locator('.fcard:not([data-state=here], [data-state=fetching], [data-state=sending]) button, .vtile:is([data-vs=remote], [data-vs=retry]) button').first()
     while (!(await here.isVisible())) {
       await here.or(offered).first().waitFor({ timeout: PATIENCE_MS })
-      if (!(await here.isVisible())) await offered.click()
+      // It may come by itself in the very moment of the press.
+      if (!(await here.isVisible())) await offered.click({ timeout: 5000 }).catch(() => {})
       await sleep(200)
     }
     const digest = `file ${createHash('sha256').update(await this.#bytesOf(message)).digest('hex').slice(0, 12)}`
