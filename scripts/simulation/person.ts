@@ -3,7 +3,7 @@ import type { Surroundings as Page } from '../../src/vault/surroundings.ts'
 import type { SimClient } from './client.ts'
 import { Life } from './clock.ts'
 import { Disk } from './disk.ts'
-import { Line, Socket } from './wire.ts'
+import { Line, Road, Socket } from './wire.ts'
 import type { World } from './world.ts'
 
 export const WAYS_AWAY = ['lid', 'asleep', 'frozen', 'throttled', 'discarded', 'killed'] as const
@@ -141,6 +141,8 @@ export class Tab {
 export class Person {
   readonly disk: Disk
   readonly locks: Locks
+  readonly up = new Road()
+  readonly down = new Road()
   readonly lines: Line[]
   tabs: Tab[] = []
   /** Names the account to others. */
@@ -156,7 +158,7 @@ export class Person {
   constructor(readonly world: World, readonly name: string) {
     this.disk = new Disk(world.clock)
     this.locks = new Locks(world)
-    this.lines = world.relays.map(() => new Line())
+    this.lines = world.relays.map(() => new Line(this.up, this.down))
   }
 
   /** The tab that the person looks at. */
