@@ -44,4 +44,7 @@ it.each([[true, false], [undefined, true]])('whoever deletes somebody ignored (%
   state.contacts['a'.repeat(64)] = { name: 'Boris', lastSeen: 0, unread: 0, messages: [], ...(blocked && { blocked }) }
   openDeleteChoice('a'.repeat(64))
   expect(document.getElementById('delIgnored')!.hidden).toBe(isHidden)
+  // A screen reader reads also a hidden part, where the description names the part itself.
+  const described = document.getElementById('mDelChoice')!.getAttribute('aria-describedby')!.split(' ')
+  expect(described.some((id) => document.getElementById(id)!.hidden)).toBe(false)
 })

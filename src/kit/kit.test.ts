@@ -275,6 +275,21 @@ test('a closed sheet keeps no focus', () => {
   expect(document.activeElement).toBe(find('#out'))
 })
 
+test('a sheet that is rebuilt takes the focus of a button that went, and leaves it to one that stayed', () => {
+  document.body.innerHTML = '<button id="out"></button><div class="modal" id="m"><div class="card"><button id="stays"></button><button id="goes"></button></div></div>'
+  find('#out')!.focus()
+  openModal('m')
+  find('#stays')!.focus()
+  openModal('m')
+  expect(document.activeElement).toBe(find('#stays'))
+  find('#goes')!.focus()
+  find('#goes')!.remove()
+  openModal('m')
+  expect(document.activeElement).toBe(find('.card'))
+  closeModal('m')
+  expect(document.activeElement).toBe(find('#out'))
+})
+
 test('the language switches live, every text and every step, whatever fails on the way', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('{}'))
   document.head.innerHTML = '<meta name="description" content="">'

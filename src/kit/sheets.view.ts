@@ -16,10 +16,15 @@ const openers = new WeakMap<HTMLElement, HTMLElement>()
 
 export function openModal(id: string): void {
   const sheet = el(id)
-  if (!sheet || sheet.classList.contains('show')) return
-  if (document.activeElement instanceof HTMLElement) openers.set(sheet, document.activeElement)
-  sheet.classList.add('show')
-  sheet.addEventListener('keydown', holdTab)
+  if (!sheet) return
+  if (!sheet.classList.contains('show')) {
+    if (document.activeElement instanceof HTMLElement) openers.set(sheet, document.activeElement)
+    sheet.classList.add('show')
+    sheet.addEventListener('keydown', holdTab)
+  } else if (document.activeElement !== document.body) {
+    // It was rebuilt, and what was pressed in it is still there.
+    return
+  }
   // Whoever wants one of its fields focused does so afterwards.
   const card = sheet.querySelector<HTMLElement>('.card')
   if (!card) return

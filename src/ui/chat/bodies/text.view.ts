@@ -56,7 +56,11 @@ function keyboard(m: Message, bubble: Bubble, most = BUTTONS_SHOWN): HTMLElement
   if (all.flat().length > most) {
     const more = make('button', 'readon', t('msg.readOn'))
     more.type = 'button'
-    more.addEventListener('click', () => keys.replaceWith(keyboard(m, bubble, Infinity)))
+    more.addEventListener('click', () => {
+      const whole = keyboard(m, bubble, Infinity)
+      keys.replaceWith(whole)
+      whole.querySelectorAll('button')[most]?.focus({ preventScroll: true })
+    })
     keys.append(more)
   }
   return keys
