@@ -5,6 +5,7 @@ import { plugIndexedDB } from '../../base/indexed.ts'
 import { useLanguage } from '../../base/text.ts'
 import { freshClient, friend } from '../../contacts/people.fixture.ts'
 import { coreInit } from '../../core/index.ts'
+import { loadSelfHeal } from '../../messaging/healing/load.ts'
 import { state } from '../../state/state.ts'
 import type { ChannelRecord, GroupRecord, Message } from '../../state/types.ts'
 import { activeDownloads, idbKeysPrefix, putSealed, setApart, wholeFrame } from '../../store/index.ts'
@@ -48,11 +49,12 @@ it('takes every message and file off the device, and leaves people, groups, chan
     .toEqual([false, false, true, true, true])
 })
 
-it('still sends what was said right before', async () => {
+it('still sends what was said right before, also if the page dies', async () => {
   const [anna] = Object.values(state.contacts)
   anna!.q = { id: '1', token: '2', pow: false }
   anna!.messages.push({ ...line('On my way'), who: 'me', ts: Date.now(), pending: true })
   expect(await wipeAllContent()).toBe(true)
+  loadSelfHeal()
   expect([anna!.messages, state.outbox.map(({ text }) => text)]).toEqual([[], ['On my way']])
 })
 
