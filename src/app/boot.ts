@@ -14,7 +14,7 @@ import { captureWebAdd, maybeOpenWebAdd, tellUnasked, webAddLanding } from '../c
 import { coreInit, set_delivery_v2 } from '../core/index.ts'
 import { applyI18n, pasteWhole, pressOnce, speakAhead, startLang, startLooks } from '../kit/index.view.ts'
 import { armAutoLock, hasPanic, locksWithScreen, outlivedCall, watchPickers, wipeLeftovers } from '../lock/index.ts'
-import { closeUnlockScreen, lockInert, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
+import { backToDisguise, closeUnlockScreen, lockInert, openUnlockScreen, unlockFlow } from '../lock/index.view.ts'
 import { effectiveServerKey } from '../net/index.ts'
 import { tofuBanner } from '../net/index.view.ts'
 import { holdPrompt } from '../platform/index.ts'
@@ -90,6 +90,8 @@ export async function boot(): Promise<void> {
   const coreReady = startCore(code)
   const secret = phone ? phone.phoneSecret(pick, wiped, coreReady) : idbDeviceSecret()
   const hasPassword = shapeOf(pick.err ? null : pick.raw).kind === 'password'
+  // Only now: a wipe that a killed page left is ended first.
+  if (hasPassword && backToDisguise()) return
   showWaiting(hasPassword)
   await coreReady
   // Who has no password needs it only once the lists are there.

@@ -18,11 +18,18 @@ export interface MaskRecord {
 
 /** In a tab that came by the disguise, under the same neutral name: a lock leads back there. */
 export const cameDisguised = {
-  note: (): void => void tabStore.set(DISP, '1'),
+  note: (): void => void tabStore.set(DISP, ENTERS),
   get now(): boolean {
     return tabStore.get(DISP) !== null
   },
+  /** The code opens one start: true for that one alone. */
+  enters(): boolean {
+    const first = tabStore.get(DISP) === ENTERS
+    if (first) tabStore.set(DISP, '1')
+    return first
+  },
 }
+const ENTERS = '0'
 
 /** No pressure and no length of a cycle has four digits. */
 export const isCode = (text: string): boolean => /^[0-9]{4,}$/.test(text)
