@@ -11,10 +11,12 @@ afterAll(() => world?.end())
 
 const asset = (name: RegExp) => join(world.folder, 'assets', readdirSync(join(world.folder, 'assets')).find((file) => name.test(file))!)
 
-test('the page starts under its own policy, without an error', async () => {
+test('the page starts under its own policy, without an error, and no field of it sends what is typed to a spelling service', async () => {
   const visitor = await world.person('visitor')
   await visitor.page.waitForFunction(() => (globalThis as { __zelnaBooted?: boolean }).__zelnaBooted)
   expect(visitor.troubles).toEqual([])
+  // Also one that comes with a later screen.
+  expect(await visitor.page.evaluate(() => document.body.appendChild(document.createElement('textarea')).spellcheck)).toBe(false)
   await visitor.close()
 })
 
