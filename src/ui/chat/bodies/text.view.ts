@@ -57,9 +57,9 @@ function keyboard(m: Message, bubble: Bubble, most = BUTTONS_SHOWN): HTMLElement
     const more = make('button', 'readon', t('msg.readOn'))
     more.type = 'button'
     more.addEventListener('click', () => {
-      const whole = keyboard(m, bubble, Infinity)
-      keys.replaceWith(whole)
-      whole.querySelectorAll('button')[most]?.focus({ preventScroll: true })
+      // Not to the next button: whoever presses Enter twice would answer the bot.
+      bubble.node.focus({ preventScroll: true })
+      keys.replaceWith(keyboard(m, bubble, Infinity))
     })
     keys.append(more)
   }

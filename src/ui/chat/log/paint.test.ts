@@ -156,7 +156,7 @@ test('of the longest text and of thousands of buttons a bubble shows the beginni
   expect([lines(), buttons()]).toEqual([60, 20])
   bubbleOf('endless').querySelector<HTMLElement>('.botkb .readon')!.click()
   expect(buttons()).toBe(100)
-  expect(document.activeElement).toBe(bubbleOf('endless').querySelectorAll('.botbtn')[20])
+  expect(document.activeElement).toBe(bubbleOf('endless'))
   expect(bubbleOf('endless').getAttribute('aria-label')!.length).toBeLessThan(3000)
   bubbleOf('endless').querySelector<HTMLElement>('.readon')!.click()
   expect(lines()).toBe(240)
