@@ -104,6 +104,8 @@ test('wherever a browser is killed after the emergency password, its next start 
     const fresh = await anna.open()
     await expect.poll(() => fresh.evaluate(() => !!localStorage.getItem('zelna_born') && !localStorage.getItem('zelna_panic')), { timeout: 30_000 }).toBe(true)
     await fresh.waitForSelector('#mUnlock', { state: 'hidden' })
+    // Its controls come after the account.
+    await wired(fresh)
     await fresh.locator('#btnProfile').dispatchEvent('click')
     const next = await addressOf(fresh)
     await expect.poll(() => ask<unknown[]>(fresh, 'sosSent').then((sent) => sent.length), { timeout: PATIENCE_MS }).toBeGreaterThan(0)
@@ -113,6 +115,7 @@ test('wherever a browser is killed after the emergency password, its next start 
     await anna.close()
     await openSaved(await anna.open(), world.url)
     await bubble(anna.page, 'Mine').waitFor()
+    await wired(anna.page)
     await anna.page.locator('#btnProfile').dispatchEvent('click')
     expect(await addressOf(anna.page)).toBe(next)
     await anna.close()
