@@ -13,7 +13,7 @@ const LEFT = 40
 
 const isAway = (day: number, nth: number): boolean => (day < REMOVED - 8 || day > REMOVED) && day < DAYS - 1 && (day + 7 * nth) % 23 < 5
 
-test.each([['a family', 4], ['a family with grandparents', 5]])('in two months %s reads all that was written while each of them was in, and nothing else', { tags: 'long' }, async (_name, size) => {
+test.each([['a family', 4], ['a family with grandparents', 5], ['a club', 7], ['a class', 9]])('in two months %s reads all that was written while each of them was in, and nothing else', { tags: 'long' }, async (_name, size) => {
   shorten(1)
   const people = await gather(...Array.from({ length: size }, (_, at) => `p${at}`))
   const [founder, removed, leaver] = people as [Person, Person, Person]
