@@ -101,7 +101,8 @@ test('with its module held back, the page is painted at once and asks to reload 
 test.each([
   ['computes nothing', 'boot.forbidden', 'delete globalThis.WebAssembly'],
   ['stores nothing', 'boot.forbidden', `for (const name of ['localStorage', 'indexedDB']) Object.defineProperty(globalThis, name, { get() { throw new DOMException('no', 'SecurityError') } })`],
-  ['is too old', 'boot.old', 'delete Array.prototype.toSorted'],
+  // By the first one it is known. Without the second one nothing starts, as in an engine that cannot read the code.
+  ['is too old', 'boot.old', 'delete Array.prototype.toSorted; delete Object.hasOwn'],
 ])('who comes with a browser that %s reads why, in their own language', async (how, key, lose) => {
   const { page, troubles, close } = await world.person(how, { language: 'en', before: [lose] })
   await page.locator('#bootErr p', { hasText: inLanguage('en', key) as string }).waitFor()
