@@ -297,7 +297,7 @@ describe('a bundle', () => {
     ['is something else', () => '[]'],
     ['was never sealed', () => sealed((record) => (record['enc'] = 0))],
     ['would take gigabytes to open', () => sealed((record) => (record['kdf'] = { m: 2_097_152, t: 1, p: 1 }))],
-    ['is damaged', () => sealed((record) => (record['blob'] = `00${String(record['blob']).slice(2)}`))],
+    ['is damaged', () => sealed((record) => (record['blob'] = String(record['blob']).replace(/^../, (byte) => (byte === '00' ? '01' : '00'))))],
   ])('that %s changes nothing', async (_name, text) => {
     said.length = 0
     const loaded = await loadAccountBundle(text(), {})
