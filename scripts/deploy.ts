@@ -61,7 +61,7 @@ export async function buildFiles(out: string, isFirst = false): Promise<string[]
     define: {
       __DEPLOYED__: 'true', __FIRST_REGISTRY__: String(isFirst), __PUBLISHER_KEYS__: JSON.stringify(publisherKeys()), __SW_SHA256__: JSON.stringify(workerDigest),
     },
-    plugins: [lateModules(), textsApart(), languageFiles(), namesAlike()],
+    plugins: [lateModules(), plainImports(), textsApart(), languageFiles(), namesAlike()],
     build: {
       outDir: out,
       emptyOutDir: true,
@@ -172,6 +172,15 @@ function lateModules(): Plugin {
       if (marked.includes(mark)) this.error('a late module was not found: write sriImport(() => import("./file.ts"))')
       return marked === code ? undefined : { code: marked, map: null }
     },
+  }
+}
+
+/** Late files bring no styles and are fetched by ourselves: the bundler's own helper for that would be loaded by every start for nothing. */
+function plainImports(): Plugin {
+  return {
+    name: 'zelna-plain-imports',
+    enforce: 'pre',
+    load: (id) => (id === '\0vite/preload-helper.js' ? 'export const __vitePreload = (load) => load()' : undefined),
   }
 }
 

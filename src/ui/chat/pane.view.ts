@@ -23,14 +23,14 @@ import { renderReplyBar } from './composer/reply-bar.view.ts'
 import { dropBegun } from './deleting/delete.ts'
 import { wireDeleting } from './deleting/sheets.view.ts'
 import { paintNoChat } from './empty.view.ts'
-import { refreshEnc, wireEnc } from './encryption/panel.view.ts'
+import { refreshEnc } from './encryption/late.view.ts'
 import { wireAttach } from './files/attach.view.ts'
 import { tickFiles, wireFiles } from './files/card.view.ts'
 import { forgetPending } from './files/waiting.ts'
 import { wirePending } from './files/waiting.view.ts'
 import { syncFloat, wireFloat } from './float.view.ts'
 import { clearFwdConfirm } from './forward/forward.ts'
-import { openShareCard, wireForward } from './forward/picker.view.ts'
+import { openShareCard } from './forward/late.view.ts'
 import { paintHeader, refreshChatPresence, wireHeader } from './header.view.ts'
 import { foldTools, wireTools } from './kinds/person-tools.view.ts'
 import { wireLog } from './log/gestures.view.ts'
@@ -98,10 +98,8 @@ export function wireChat(): void {
   wireAttach()
   wireFiles()
   wirePending()
-  wireForward()
   wireLog()
   wirePlace()
-  wireEnc()
   wireDeleting()
   wireWebCard()
   wireFloat()

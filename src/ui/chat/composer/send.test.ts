@@ -23,7 +23,7 @@ const person = (more: Partial<Contact> = {}): Contact => ({
 let field: string
 let compared: PeerKey | null
 const composer = { text: () => field, clear: () => { field = '' }, sent() {} }
-vi.mock('../encryption/panel.view.ts', async (load) => ({ ...(await load<object>()), openEnc: () => { compared = state.selected } }))
+vi.mock('../encryption/late.view.ts', async (load) => ({ ...(await load<object>()), openEnc: () => { compared = state.selected } }))
 const confirm = vi.fn<Screens['uiConfirm']>()
 
 beforeEach(() => {

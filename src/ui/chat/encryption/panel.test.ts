@@ -4,7 +4,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { freshClient, friend } from '../../../contacts/people.fixture.ts'
 import { coreInit } from '../../../core/index.ts'
 import { state } from '../../../state/state.ts'
-import { openEnc, wireEnc } from './panel.view.ts'
+import { openEnc, wire } from './panel.view.ts'
 
 vi.mock('../../../vault/index.ts', async (load) => ({ ...(await load<object>()), derivePsk: async () => new Uint8Array(32).fill(1) }))
 
@@ -18,7 +18,7 @@ test('a code vouches for the person whose chat it was opened in, and the secret 
   }) as [string, string]
   document.body.innerHTML = readFileSync('page/chat-sheets.html', 'utf8')
   const press = (id: string): void => document.getElementById(id)!.click()
-  wireEnc()
+  wire()
   state.selected = anna
   openEnc()
   state.selected = boris

@@ -119,7 +119,7 @@ async function generate(): Promise<void> {
   }
 }
 
-export function wireEnc(): void {
+export function wire(): void {
   el('encInfoToggle')?.addEventListener('click', toggleEncInfo)
   el('verifyBtn')?.addEventListener('click', () => {
     if (shown) toggleVerified(shown)

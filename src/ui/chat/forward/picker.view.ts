@@ -56,7 +56,7 @@ function renderFwdBar(): void {
   bar.replaceChildren(iconNode('forward'), words, iconButton('close', t('common.cancel'), clearFwdConfirm))
 }
 
-export function wireForward(): void {
+export function wire(): void {
   forwardChanged.on(renderFwdBar)
   el('fwdPickList')?.addEventListener('click', ({ target }) => {
     const key = (target as Element).closest<HTMLElement>('[data-k]')?.dataset.k

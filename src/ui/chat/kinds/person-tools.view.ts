@@ -8,7 +8,7 @@ import { TTL_SECS } from '../../../messaging/index.ts'
 import type { Contact, PeerKey } from '../../../state/types.ts'
 import { isNameless } from '../banner.view.ts'
 import { layerState } from '../encryption/layer.ts'
-import { openEnc } from '../encryption/panel.view.ts'
+import { openEnc } from '../encryption/late.view.ts'
 import { openChat } from '../open-chat.ts'
 import { setChatDisappear, timerLabel } from '../timer.ts'
 

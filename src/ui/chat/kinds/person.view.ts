@@ -17,7 +17,7 @@ import { cutOffReason } from '../../own/connection.view.ts'
 import { renderChatBanner } from '../banner.view.ts'
 import { maySay, sayTo } from '../composer/say.ts'
 import { openClearChatModal, openDelMsgModal } from '../deleting/sheets.view.ts'
-import { openEnc } from '../encryption/panel.view.ts'
+import { openEnc } from '../encryption/late.view.ts'
 import { view } from '../view.ts'
 import { paintTools, toolsOf } from './person-tools.view.ts'
 

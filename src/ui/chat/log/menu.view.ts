@@ -8,7 +8,7 @@ import { startReply } from '../../../messaging/index.ts'
 import type { Message } from '../../../state/types.ts'
 import { focusComposer } from '../composer/focus.view.ts'
 import { forwardToSaved } from '../forward/forward.ts'
-import { openMsgForwardPicker } from '../forward/picker.view.ts'
+import { openMsgForwardPicker } from '../forward/late.view.ts'
 import { messageIn } from './rows.ts'
 
 /** A message of the open chat, by the id that its bubble carries. */
