@@ -152,7 +152,7 @@ function review(mine: Recording, chunks: Blob[]): void {
   playBack()
   setCircleState('review')
   // Who films for somebody would keep it otherwise. One's own notes stay.
-  el('circleGoes')!.textContent = conversation(mine.key)?.isOwn ? '' : t('vnote.goes', { s: secondsSeen(mine.seconds) })
+  el('circleGoes')!.textContent = conversation(mine.key)?.isOwn ? '' : t('vnote.goes', { s: secondsSeen(mine) })
   // It may lie there for hours.
   lockBusy('circle', false)
 }
@@ -208,7 +208,8 @@ export function circleRelease(): void {
   if (!isOnPhone()) audioSession('playback')
 }
 
-const secondsSeen = (seconds: number): number => (seconds > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS)
+/** As its sheet said it, whatever length the film turns out to have. */
+const secondsSeen = ({ seconds }: Recording): number => (seconds > VN_VIEW_SECS - 5 ? VN_VIEW_LONG : VN_VIEW_SECS)
 
 async function sendCircleRec(): Promise<void> {
   const mine = circleRec
@@ -228,7 +229,7 @@ async function sendCircleRec(): Promise<void> {
     circleRelease()
     const sent = await conversation(mine.key)?.sendFile?.({
       bytes: clean.ok ? clean.out : blob, name: `videonote.${blob.type === 'video/mp4' ? 'mp4' : 'webm'}`, mime: blob.type || 'video/webm', own: true,
-      as: { kind: 'note', dur, vttl: secondsSeen(dur) },
+      as: { kind: 'note', dur, vttl: secondsSeen(mine) },
     })
     if (sent) voiceSent.emit(mine.key)
   } finally {
