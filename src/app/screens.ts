@@ -73,7 +73,7 @@ const backLayers: BackLayers = {
 
 const SWIPED_SHEETS = [
   'mStorage', 'mStatus', 'mAbout', 'mAdd', 'mContact', 'mChannel', 'mGroupList', 'mFwdPick', 'mCardQR', 'mFileTx', 'mBackup',
-  'mRetire', 'mEmoji', 'mSos', 'mEnc', 'mScan', 'mImportCam', 'mWebAdd', 'mTransfer',
+  'mRetire', 'mEmoji', 'mEnc', 'mScan', 'mImportCam', 'mWebAdd', 'mTransfer',
 ]
 
 function wireBack(): void {
