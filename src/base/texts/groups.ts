@@ -24,9 +24,7 @@ export const groups: TextTable = {
     ru: 'Очистить «{name}» на этом устройстве? У других участников всё останется.',
     en: 'Clear «{name}» on this device? The other members keep everything.',
   },
-  'grp.delForAll': { ru: 'Удалить сообщение у всех участников?', en: 'Delete this message for all members?' },
   'saved.delConfirm': { ru: 'Удалить? Другой копии нет.', en: 'Delete it? There is no other copy.' },
-  'grp.delHere': { ru: 'Удалить сообщение на этом устройстве?', en: 'Delete this message on this device?' },
   'grp.missed': { ru: 'не получили: {n}', en: 'not reached: {n}' },
 
   // The sheets
