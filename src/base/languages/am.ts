@@ -929,7 +929,6 @@ export const am: Words = {
   'create.contactSub': 'በአድራሻ፣ በQR ኮድ ወይም በቻናል አገናኝ',
   'create.groupSub': 'ለብዙ ሰዎች የሚሆን ውይይት',
   'grp.invFrom': 'ግብዣ ከ ',
-  'grp.invited': 'ወደ ቡድን ተጋብዘዋል',
   'grp.accept': 'ተቀበል',
   'grp.decline': 'አትቀበል',
   'grp.members': { one: '{n} አባል', other: '{n} አባላት' },

@@ -928,7 +928,6 @@ export const de: Words = {
   'create.contactSub': 'Über Adresse, QR-Code oder Link eines Kanals',
   'create.groupSub': 'Ein Gespräch für mehrere',
   'grp.invFrom': 'Einladung von ',
-  'grp.invited': 'Du bist in eine Gruppe eingeladen',
   'grp.accept': 'Annehmen',
   'grp.decline': 'Ablehnen',
   'grp.members': { one: '{n} Mitglied', other: '{n} Mitglieder' },

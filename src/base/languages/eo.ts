@@ -933,7 +933,6 @@ export const eo: Words = {
   'create.contactSub': 'Per adreso, QR-kodo aŭ kanalligilo',
   'create.groupSub': 'Babilo por kelkaj homoj',
   'grp.invFrom': 'invito de ',
-  'grp.invited': 'Vi estas invitita al grupo',
   'grp.accept': 'Akcepti',
   'grp.decline': 'Rifuzi',
   'grp.members': { one: '{n} membro', other: '{n} membroj' },

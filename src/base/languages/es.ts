@@ -928,7 +928,6 @@ export const es: Words = {
   'create.contactSub': 'Por dirección, código QR o enlace de canal',
   'create.groupSub': 'Una conversación para varias personas',
   'grp.invFrom': 'invitación de ',
-  'grp.invited': 'Te invitan a un grupo',
   'grp.accept': 'Aceptar',
   'grp.decline': 'Rechazar',
   'grp.members': { one: '{n} miembro', other: '{n} miembros' },

@@ -928,7 +928,6 @@ export const fr: Words = {
   'create.contactSub': 'Par adresse, code QR ou lien de canal',
   'create.groupSub': 'Une conversation à plusieurs',
   'grp.invFrom': 'invitation de ',
-  'grp.invited': 'On vous invite dans un groupe',
   'grp.accept': 'Accepter',
   'grp.decline': 'Refuser',
   'grp.members': { one: '{n} membre', other: '{n} membres' },

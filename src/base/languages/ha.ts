@@ -933,7 +933,6 @@ export const ha: Words = {
   'create.contactSub': 'Da adireshi, lambar QR ko mahaɗin tasha',
   'create.groupSub': 'Hira ta mutane da yawa',
   'grp.invFrom': 'gayyata daga ',
-  'grp.invited': 'An gayyace ka zuwa rukuni',
   'grp.accept': 'Karɓa',
   'grp.decline': 'Ƙi',
   'grp.members': { one: 'mamba {n}', other: 'mambobi {n}' },

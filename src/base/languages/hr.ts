@@ -928,7 +928,6 @@ export const hr: Words = {
   'create.contactSub': 'Po adresi, QR kodu ili poveznici kanala',
   'create.groupSub': 'Razgovor za više ljudi',
   'grp.invFrom': 'pozivnica od ',
-  'grp.invited': 'Pozivaju vas u grupu',
   'grp.accept': 'Prihvati',
   'grp.decline': 'Odbij',
   'grp.members': { one: '{n} član', few: '{n} člana', many: '{n} članova' },

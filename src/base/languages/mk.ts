@@ -934,7 +934,6 @@ export const mk: Words = {
   'create.contactSub': 'По адреса, QR-код или линк на канал',
   'create.groupSub': 'Разговор за повеќе луѓе',
   'grp.invFrom': 'покана од ',
-  'grp.invited': 'Ве канат во група',
   'grp.accept': 'Прифати',
   'grp.decline': 'Одбиј',
   'grp.members': { one: '{n} член', other: '{n} членови' },

@@ -933,7 +933,6 @@ export const pcm: Words = {
   'create.contactSub': 'With address, QR code or channel link',
   'create.groupSub': 'Chat for plenty people',
   'grp.invFrom': 'invite from ',
-  'grp.invited': 'Dem invite you enter group',
   'grp.accept': 'Accept',
   'grp.decline': 'Reject',
   'grp.members': { one: '{n} member', other: '{n} members' },

@@ -928,7 +928,6 @@ export const pt: Words = {
   'create.contactSub': 'Por endereço, código QR ou link de canal',
   'create.groupSub': 'Uma conversa com várias pessoas',
   'grp.invFrom': 'convite de ',
-  'grp.invited': 'Convidaram você para um grupo',
   'grp.accept': 'Aceitar',
   'grp.decline': 'Recusar',
   'grp.members': { one: '{n} membro', other: '{n} membros' },

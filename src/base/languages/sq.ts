@@ -933,7 +933,6 @@ export const sq: Words = {
   'create.contactSub': 'Me adresë, kod QR ose link kanali',
   'create.groupSub': 'Bisedë për disa veta',
   'grp.invFrom': 'ftesë nga ',
-  'grp.invited': 'Je i ftuar në një grup',
   'grp.accept': 'Prano',
   'grp.decline': 'Refuzo',
   'grp.members': { one: '{n} anëtar', other: '{n} anëtarë' },

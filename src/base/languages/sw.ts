@@ -927,7 +927,6 @@ export const sw: Words = {
   'create.contactSub': 'Kwa anwani, msimbo wa QR au kiungo cha chaneli',
   'create.groupSub': 'Gumzo la watu kadhaa',
   'grp.invFrom': 'mwaliko kutoka ',
-  'grp.invited': 'Umealikwa kwenye kikundi',
   'grp.accept': 'Kubali',
   'grp.decline': 'Kataa',
   'grp.members': { one: 'mshiriki {n}', other: 'washiriki {n}' },

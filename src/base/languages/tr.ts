@@ -927,7 +927,6 @@ export const tr: Words = {
   'create.contactSub': 'Adres, QR kodu ya da kanal bağlantısıyla',
   'create.groupSub': 'Birkaç kişilik sohbet',
   'grp.invFrom': 'davet eden: ',
-  'grp.invited': 'Bir gruba davetlisiniz',
   'grp.accept': 'Kabul et',
   'grp.decline': 'Reddet',
   'grp.members': { one: '{n} üye', other: '{n} üye' },

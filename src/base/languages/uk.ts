@@ -931,7 +931,6 @@ export const uk: Words = {
   'create.contactSub': 'За адресою, QR-кодом або посиланням на канал',
   'create.groupSub': 'Розмова на кількох людей',
   'grp.invFrom': 'запрошення від ',
-  'grp.invited': 'Вас запрошують до групи',
   'grp.accept': 'Прийняти',
   'grp.decline': 'Відхилити',
   'grp.members': { one: '{n} учасник', few: '{n} учасники', many: '{n} учасників' },

@@ -8,7 +8,6 @@ export const groups: TextTable = {
   'create.contactSub': { ru: 'По адресу, QR-коду или ссылке на канал', en: 'By address, QR code or channel link' },
   'create.groupSub': { ru: 'Разговор на нескольких человек', en: 'A conversation for several people' },
   'grp.invFrom': { ru: 'приглашение от ', en: 'invite from ' },
-  'grp.invited': { ru: 'Вас приглашают в группу', en: 'You are invited to a group' },
   'grp.accept': { ru: 'Принять', en: 'Accept' },
   'grp.decline': { ru: 'Отклонить', en: 'Decline' },
   'grp.members': { ru: 'участников: {n}', en: { one: '{n} member', other: '{n} members' } },
