@@ -212,6 +212,7 @@ function endWith(g: GroupRecord, sender: PeerKey, before: number, shown: number,
   }
   g.wiped = true
   deleteGroup(g.id)
+  groupsMoved.emit()
 }
 
 /** False: nobody is asked, since too many ask already. */
