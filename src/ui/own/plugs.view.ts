@@ -7,7 +7,7 @@ import { plugSurroundings } from '../../messaging/index.ts'
 import { fireOSNotify } from '../../platform/index.ts'
 import { sayTrouble } from './connection.view.ts'
 
-const DROPPED_MS = 8000
+const DROPPED_MS = 4000
 
 export function plugList(): void {
   // The window's title bears its name.
