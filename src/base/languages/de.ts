@@ -170,7 +170,6 @@ export const de: Words = {
   'ox.preparing': 'Konto wird vorbereitet…',
   'ox.stays': 'Der Umzug ließ sich nicht vorbereiten. Nichts wurde gezeigt, und das Konto lebt weiter auf diesem Gerät. Versuche es in einer Minute.',
   'ox.tooLarge': 'Das Konto ist zu groß für einen Umzug per Code. Es lebt weiter auf diesem Gerät: Ziehe mit einer Datei um.',
-  'ox.atLeast': 'mindestens {eta}',
   'ox.exportFrozen': 'Dieses Gerät darf nur lesen. Nimm es zuerst wieder in Betrieb.',
   'ox.frozenOnCancel': 'Dieses Gerät darf jetzt nur noch lesen. Ein Abbild des Kontos wurde gezeigt und vielleicht gelesen. Fand der Umzug nicht statt, nimm das Gerät mit der Taste oben wieder in Betrieb.',
   'ox.importAccTitle': 'Konto empfangen',

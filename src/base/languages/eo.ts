@@ -169,7 +169,6 @@ export const eo: Words = {
   'ox.preparing': 'Preparado de la konto…',
   'ox.stays': 'Ne eblis prepari la translokigon. Nenio estis montrita, kaj la konto plu estas sur ĉi tiu aparato. Provu denove post minuto.',
   'ox.tooLarge': 'La konto estas tro granda por translokigo per kodo. Ĝi plu estas sur ĉi tiu aparato: translokigu ĝin per dosiero.',
-  'ox.atLeast': 'almenaŭ {eta}',
   'ox.exportFrozen': 'Ĉi tiu aparato estas nurlega: unue reaktivigu ĝin, poste eksportu.',
   'ox.frozenOnCancel': 'Ĉi tiu aparato nun estas nurlega. Bildo de la konto estis montrita kaj eble skanita. Se la translokigo ne okazis, reaktivigu per la butono supre.',
   'ox.importAccTitle': 'Ricevi la konton',

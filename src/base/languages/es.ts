@@ -170,7 +170,6 @@ export const es: Words = {
   'ox.preparing': 'Preparando la cuenta…',
   'ox.stays': 'No se pudo preparar el traslado. No se mostró nada y la cuenta sigue en este dispositivo. Inténtalo en un minuto.',
   'ox.tooLarge': 'La cuenta es demasiado grande para trasladarla con un código. Sigue en este dispositivo: trasládala con un archivo.',
-  'ox.atLeast': 'al menos {eta}',
   'ox.exportFrozen': 'Este dispositivo es de solo lectura. Primero reactívalo.',
   'ox.frozenOnCancel': 'Este dispositivo es ahora de solo lectura. Se mostró una copia de la cuenta y alguien pudo leerla. Si el traslado no se hizo, reactiva el dispositivo con el botón de arriba.',
   'ox.importAccTitle': 'Recibir la cuenta',

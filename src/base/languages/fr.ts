@@ -170,7 +170,6 @@ export const fr: Words = {
   'ox.preparing': 'Préparation du compte…',
   'ox.stays': 'Impossible de préparer le transfert. Rien n’a été montré et le compte est toujours sur cet appareil. Réessayez dans une minute.',
   'ox.tooLarge': 'Le compte est trop grand pour un transfert par code. Il est toujours sur cet appareil : transférez-le par fichier.',
-  'ox.atLeast': 'au moins {eta}',
   'ox.exportFrozen': 'Cet appareil est en lecture seule. Réactivez-le d’abord.',
   'ox.frozenOnCancel': 'Cet appareil est maintenant en lecture seule. Une copie du compte a été montrée et a pu être lue. Si le transfert n’a pas eu lieu, réactivez l’appareil avec le bouton du haut.',
   'ox.importAccTitle': 'Recevoir le compte',

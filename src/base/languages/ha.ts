@@ -169,7 +169,6 @@ export const ha: Words = {
   'ox.preparing': 'Ana shirya asusun…',
   'ox.stays': 'An kasa shirya komawar. Ba a nuna komai ba, kuma asusun har yanzu yana kan wannan na’urar. Sake gwadawa bayan minti ɗaya.',
   'ox.tooLarge': 'Asusun ya yi girma a mayar da shi ta lamba. Har yanzu yana kan wannan na’urar: mayar da shi ta fayil.',
-  'ox.atLeast': 'aƙalla {eta}',
   'ox.exportFrozen': 'Wannan na’urar ta karatu ce kawai: fara danna “Sake amfani da shi a nan”, sannan ka fitar.',
   'ox.frozenOnCancel': 'Wannan na’urar yanzu ta karatu ce kawai. An nuna hoton asusun, kuma watakila an karanta shi. Idan komawar ba ta faru ba, danna “Sake amfani da shi a nan” a sama.',
   'ox.importAccTitle': 'Karɓi asusun',

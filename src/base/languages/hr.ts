@@ -170,7 +170,6 @@ export const hr: Words = {
   'ox.preparing': 'Pripremamo račun za prijenos…',
   'ox.stays': 'Prijenos se nije mogao pripremiti. Ništa nije pokazano, račun je i dalje na ovom uređaju. Pokušajte za minutu.',
   'ox.tooLarge': 'Račun je prevelik za prijenos kodom. I dalje je na ovom uređaju: prenesite ga datotekom.',
-  'ox.atLeast': 'najmanje {eta}',
   'ox.exportFrozen': 'Ovaj je uređaj samo za čitanje. Najprije ga vratite u upotrebu.',
   'ox.frozenOnCancel': 'Ovaj je uređaj sada samo za čitanje. Snimka računa je prikazana i netko ju je mogao pročitati. Ako prijenos nije uspio, vratite uređaj u upotrebu gumbom na vrhu.',
   'ox.importAccTitle': 'Primanje računa',

@@ -169,7 +169,6 @@ export const ig: Words = {
   'ox.preparing': 'Ọ na-akwadebe akaụntụ…',
   'ox.stays': 'Enweghị ike ịkwadebe nkwaga. Ọ nweghị ihe e gosiri, akaụntụ ka dịkwa na ngwaọrụ a. Nwaa ọzọ n’otu nkeji.',
   'ox.tooLarge': 'Akaụntụ buru oke ibu iji koodu kwaga ya. Ọ ka dị na ngwaọrụ a: jiri faịlụ kwaga ya.',
-  'ox.atLeast': 'opekata mpe {eta}',
   'ox.exportFrozen': 'Ngwaọrụ a bụ maka ịgụ naanị: buru ụzọ pịa “Jiri ya ebe a ọzọ”, wee bupụ.',
   'ox.frozenOnCancel': 'Ngwaọrụ a bụ maka ịgụ naanị ugbu a. E gosiri onyonyo akaụntụ, o nwekwara ike ịbụ na a gụrụ ya. Ọ bụrụ na nkwaga emeghị, pịa “Jiri ya ebe a ọzọ” n’elu.',
   'ox.importAccTitle': 'Nata akaụntụ',

@@ -170,7 +170,6 @@ export const it: Words = {
   'ox.preparing': 'Preparo l’account…',
   'ox.stays': 'Impossibile preparare il trasferimento. Non è stato mostrato nulla e l’account è ancora su questo dispositivo. Riprova tra un minuto.',
   'ox.tooLarge': 'L’account è troppo grande per trasferirlo con un codice. È ancora su questo dispositivo: trasferiscilo con un file.',
-  'ox.atLeast': 'almeno {eta}',
   'ox.exportFrozen': 'Questo dispositivo è in sola lettura. Prima riattivalo.',
   'ox.frozenOnCancel': 'Ora questo dispositivo è in sola lettura. Una copia dell’account è stata mostrata e qualcuno può averla letta. Se il trasferimento non è avvenuto, riattiva il dispositivo con il pulsante in alto.',
   'ox.importAccTitle': 'Ricevi l’account',

@@ -170,7 +170,6 @@ export const me: Words = {
   'ox.preparing': 'Pripremamo nalog za prenos…',
   'ox.stays': 'Prenos nije mogao da se pripremi. Ništa nije pokazano, nalog je i dalje na ovom uređaju. Pokušajte za minut.',
   'ox.tooLarge': 'Nalog je prevelik za prenos kodom. I dalje je na ovom uređaju: prenesite ga fajlom.',
-  'ox.atLeast': 'najmanje {eta}',
   'ox.exportFrozen': 'Ovaj uređaj je samo za čitanje. Prvo ga vratite u upotrebu.',
   'ox.frozenOnCancel': 'Ovaj uređaj je sada samo za čitanje. Snimak naloga je prikazan i neko ga je mogao pročitati. Ako prenos nije uspio, vratite uređaj u upotrebu dugmetom na vrhu.',
   'ox.importAccTitle': 'Primanje naloga',

@@ -169,7 +169,6 @@ export const om: Words = {
   'ox.preparing': 'Herrega qopheessaa jira…',
   'ox.stays': 'Dabarsuu qopheessuun hin danda’amne. Wanti agarsiifame hin jiru, herregnis ammallee meeshaa kana irra jira. Daqiiqaa tokko booda irra deebi’ii yaali.',
   'ox.tooLarge': 'Herregni koodiin dabarsuuf guddaa dha. Ammallee meeshaa kana irra jira: faayiliin dabarsi.',
-  'ox.atLeast': 'yoo xiqqaate {eta}',
   'ox.exportFrozen': 'Meeshaan kun dubbisuu qofaaf: dura “As irratti irra deebi’ii fayyadami” cuqaasi, itti aansii baasi.',
   'ox.frozenOnCancel': 'Meeshaan kun amma dubbisuu qofaaf. Suuraan herregaa agarsiifameera, dubbifamees ta’uu danda’a. Yoo dabarsuun hin raawwatamne, “As irratti irra deebi’ii fayyadami” gubbaa jiru cuqaasi.',
   'ox.importAccTitle': 'Herrega fudhadhu',

@@ -169,7 +169,6 @@ export const pcm: Words = {
   'ox.preparing': 'E dey prepare di account…',
   'ox.stays': 'E no fit prepare di move. Nothing show, and di account still dey dis device. Try again in one minute.',
   'ox.tooLarge': 'Di account too big to move with code. E still dey dis device: move am with file.',
-  'ox.atLeast': 'at least {eta}',
   'ox.exportFrozen': 'Dis device na read-only: first press “Use am here again”, then export.',
   'ox.frozenOnCancel': 'Dis device don turn read-only. Account picture don show, and person fit don scan am. If di move no happen, press “Use am here again” for top.',
   'ox.importAccTitle': 'Receive di account',

@@ -170,7 +170,6 @@ export const pt: Words = {
   'ox.preparing': 'Preparando a conta…',
   'ox.stays': 'Não foi possível preparar a transferência. Nada foi mostrado, e a conta continua neste aparelho. Tente em um minuto.',
   'ox.tooLarge': 'A conta é grande demais para ser transferida por código. Ela continua neste aparelho: transfira por arquivo.',
-  'ox.atLeast': 'pelo menos {eta}',
   'ox.exportFrozen': 'Este aparelho é só para leitura. Reative-o primeiro.',
   'ox.frozenOnCancel': 'Agora este aparelho é só para leitura. Uma cópia da conta foi mostrada e pode ter sido lida. Se a transferência não aconteceu, reative o aparelho com o botão no topo.',
   'ox.importAccTitle': 'Receber a conta',

@@ -169,7 +169,6 @@ export const sq: Words = {
   'ox.preparing': 'Po përgatitet llogaria…',
   'ox.stays': 'Kalimi nuk u përgatit dot. Asgjë nuk u shfaq, dhe llogaria vazhdon në këtë pajisje. Provo sërish pas një minute.',
   'ox.tooLarge': 'Llogaria është tepër e madhe për të kaluar me kod. Ajo vazhdon në këtë pajisje: kaloje me skedar.',
-  'ox.atLeast': 'të paktën {eta}',
   'ox.exportFrozen': 'Kjo pajisje është vetëm për lexim: riaktivizoje më parë, pastaj eksporto.',
   'ox.frozenOnCancel': 'Kjo pajisje tani është vetëm për lexim. Një pamje e llogarisë u shfaq dhe mund të jetë skanuar. Nëse kalimi nuk u bë, riaktivizoje me butonin sipër.',
   'ox.importAccTitle': 'Merr llogarinë',

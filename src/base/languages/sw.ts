@@ -169,7 +169,6 @@ export const sw: Words = {
   'ox.preparing': 'Inaandaa akaunti…',
   'ox.stays': 'Uhamisho haukuweza kuandaliwa. Hakuna kilichoonyeshwa, na akaunti bado iko kwenye kifaa hiki. Jaribu tena baada ya dakika moja.',
   'ox.tooLarge': 'Akaunti ni kubwa mno kuhamishwa kwa msimbo. Bado iko kwenye kifaa hiki: ihamishe kwa faili.',
-  'ox.atLeast': 'angalau {eta}',
   'ox.exportFrozen': 'Kifaa hiki ni cha kusoma tu: kwanza bonyeza “Itumie tena hapa”, kisha uhamishe.',
   'ox.frozenOnCancel': 'Kifaa hiki sasa ni cha kusoma tu. Picha ya akaunti ilionyeshwa na huenda imechanganuliwa. Ikiwa uhamisho haukufanyika, bonyeza “Itumie tena hapa” juu.',
   'ox.importAccTitle': 'Pokea akaunti',

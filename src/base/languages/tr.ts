@@ -169,7 +169,6 @@ export const tr: Words = {
   'ox.preparing': 'Hesap hazırlanıyor…',
   'ox.stays': 'Taşıma hazırlanamadı. Hiçbir şey gösterilmedi; hesap hâlâ bu cihazda. Bir dakika sonra tekrar deneyin.',
   'ox.tooLarge': 'Hesap kodla taşınamayacak kadar büyük. Hâlâ bu cihazda: dosyayla taşıyın.',
-  'ox.atLeast': 'en az {eta}',
   'ox.exportFrozen': 'Bu cihaz salt okunur: önce yeniden etkinleştirin, sonra dışa aktarın.',
   'ox.frozenOnCancel': 'Bu cihaz artık salt okunur. Hesabın bir görüntüsü ekranda gösterildi ve taranmış olabilir. Taşıma gerçekleşmediyse üstteki düğmeyle yeniden etkinleştirin.',
   'ox.importAccTitle': 'Hesabı al',

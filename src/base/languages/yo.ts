@@ -169,7 +169,6 @@ export const yo: Words = {
   'ox.preparing': 'Ó ń ṣètò àkáǹtì…',
   'ox.stays': 'A kò lè ṣètò ìkólọ náà. A kò fi ohunkóhun hàn, àkáǹtì sì ṣì wà lórí ẹ̀rọ yìí. Tún gbìyànjú lẹ́yìn ìṣẹ́jú kan.',
   'ox.tooLarge': 'Àkáǹtì tóbi jù láti fi kóòdù kó lọ. Ó ṣì wà lórí ẹ̀rọ yìí: fi fáìlì kó o lọ.',
-  'ox.atLeast': 'ó kéré tán {eta}',
   'ox.exportFrozen': 'Kíkà nìkan ni ẹ̀rọ yìí wà fún: kọ́kọ́ tẹ “Tún un lò níbí”, kí o tó gbé e jáde.',
   'ox.frozenOnCancel': 'Kíkà nìkan ni ẹ̀rọ yìí wà fún báyìí. A ti fi àwòrán àkáǹtì hàn, ó sì lè jẹ́ pé a ti kà á. Bí ìkólọ kò bá wáyé, tẹ “Tún un lò níbí” lókè.',
   'ox.importAccTitle': 'Gba àkáǹtì',

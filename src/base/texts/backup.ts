@@ -199,7 +199,6 @@ export const backup: TextTable = {
     ru: 'Аккаунт слишком большой для переноса кодом. Он по-прежнему живёт на этом устройстве: перенесите его файлом.',
     en: 'The account is too large to move by code. It still lives on this device: move it by file.',
   },
-  'ox.atLeast': { ru: 'не меньше {eta}', en: '{eta} at least' },
   'ox.exportFrozen': {
     ru: 'Это устройство только для чтения. Сначала верните его в строй.', en: 'This device is read-only — reactivate it first, then export.',
   },
