@@ -200,7 +200,6 @@ export function wireCalls(): void {
   for (const touch of ['touchend', 'click', 'keydown']) document.addEventListener(touch, callAudioKick, { capture: true, passive: true })
 }
 
-/** Before saving binds itself to the page: what was talked about for an hour leaves its line in the last record. */
 export function endCallOnLeave(): void {
   addEventListener('pagehide', leaveCall)
 }
