@@ -66,19 +66,12 @@ export async function peStripForFile(
   const source = await p.file.arrayBuffer().catch(() => undefined)
   const bytes = source && stripImageMeta(new Uint8Array(source), { strict: true })
   if (!bytes || !isMetadataFree(bytes) || !decodeDimsOk(bytes) || imgKind(bytes) !== kind) return undefined
-  if (hasWideColors(new Uint8Array(source), bytes.length)) return undefined
   if (ctxKind === 'channel' && bytes.length > channelMax) {
     if (!notices.rawNoticed) toast(t('pe.rawChannel'))
     notices.rawNoticed = true
     return undefined
   }
   return { bytes, kind }
-}
-
-/** Without its profile such a photo turns dull; drawn anew it keeps its colours. The profile's name stands near the file's start. */
-function hasWideColors(source: Uint8Array, cleanLength: number): boolean {
-  const coloured = stripImageMeta(source, { keepColor: true })
-  return coloured.length !== cleanLength && !String.fromCharCode(...coloured.subarray(0, 4096)).replaceAll('\0', '').includes('sRGB')
 }
 
 /** Under a name that tells neither when nor as which of many it was taken. */
