@@ -33,7 +33,6 @@ export function filmSource(c: ChannelRecord, m: ChannelPostMedia): VidSource {
     ttl: () => false,
     isThere: () => !!state.channels[c.id]?.posts.some(({ media }) => media.some((one) => keyOf(one) === key)),
     fetch: async (auto = false) => !!(await feedBlobFetch(c, m, !auto)),
-    cancel: () => false,
     async comesAgain() {
       if (!m.ref || !m.blobId || (await fileKeysState(m.blobId)) !== 'gone') return false
       m.blobId = null
