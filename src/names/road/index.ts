@@ -133,6 +133,7 @@ export class WayOut implements Road {
 
   /** Told when a relay connected or went. Gives since when the device itself was cut off, if it was. */
   watch(): number | undefined {
+    this.entries.keepToOverlay()
     return this.entries.health.watch(offering(this.#terms.offers).map((relay) => ({ key: relay.key, isUp: relayUp(relay) })))
   }
   close(): void {
