@@ -110,11 +110,6 @@ export class Entries {
     }
   }
 
-  /** Keys of the relays that questions may leave by now. */
-  get keys(): string[] {
-    return this.#usable().filter(relayUp).map(({ key }) => key)
-  }
-
   close(): void {
     for (const { entry } of this.#open.values()) entry.close()
     this.#open.clear()
