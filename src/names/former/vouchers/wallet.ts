@@ -130,7 +130,7 @@ export class Wallet {
 
   /** It is the account's own as soon as this is true, whether or not anybody could check it yet. */
   async enter(text: string): Promise<Done> {
-    if (!may('change')) return { err: 'readonly' }
+    if (!may('represent')) return { err: 'readonly' }
     const code = parse(text)
     if (typeof code === 'string') return { err: code }
     if (code.kind === 'ZV1M') return this.#convert(code.key)
@@ -146,7 +146,7 @@ export class Wallet {
   }
 
   async receiveCode(): Promise<{ text: string } | { err: string }> {
-    if (!may('change')) return { err: 'readonly' }
+    if (!may('represent')) return { err: 'readonly' }
     const { recv, notes } = vouchersRecord()
     let commitment = notes.some(({ c, st }) => c === recv && st === 'wait') ? unhex(recv!) : undefined
     if (!commitment) {
@@ -162,7 +162,7 @@ export class Wallet {
   }
 
   async give(text: string): Promise<Done> {
-    if (!may('change')) return { err: 'readonly' }
+    if (!may('represent')) return { err: 'readonly' }
     const code = parse(text)
     if (typeof code === 'string' || code.kind !== 'ZV1R' || this.#notes.find(hex(code.commitment))) return { err: 'notRecv' }
     const [note] = this.#notes.live
