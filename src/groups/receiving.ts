@@ -161,7 +161,7 @@ function applyAll(g: GroupRecord, events: readonly GroupEvent[]): Heard {
 /** The founder unites what they signed twice. Everybody else sees to it that they hear of it, and that whoever stands on another branch does. */
 function hearOfBranches(g: GroupRecord, sender: PeerKey, { fork, lost, known, united }: Heard): void {
   const isFounder = g.myRole === 'creator'
-  if (!fork || (isFounder && unite(g, g.roster.includes(sender)) && !lost)) {
+  if (!fork || (isFounder && unite(g) && !lost)) {
     if (g.forkSeen && (united || fork)) noteUnited(g)
     if (known && hasJoined(g) && g.roster.includes(sender) && inTime(answered, `${g.id}/${sender}/known`)) oweAll(g, sender)
     return
