@@ -1216,8 +1216,6 @@ export const am: Words = {
   'frt.kext': 'የmacOS ከርነል ቅጥያ ({x})',
   'frt.javaClass': 'የJava ፕሮግራም ({x})',
   'frt.webArchive': 'የተቀመጠ ድረ ገጽ ({x})',
-  'frt.webPage': 'ድረ ገጽ፣ ስክሪፕት ሊኖረው ይችላል ({x})',
-  'frt.drawing': 'ሥዕል፣ ስክሪፕት ሊኖረው ይችላል ({x})',
   'frt.cert': 'የምስክር ወረቀት ({x})',
   'frt.certKey': 'የምስክር ወረቀት ከቁልፉ ጋር ({x})',
   'frt.certs': 'የምስክር ወረቀቶች ({x})',

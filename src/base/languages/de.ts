@@ -1215,8 +1215,6 @@ export const de: Words = {
   'frt.kext': 'macOS-Kernelerweiterung ({x})',
   'frt.javaClass': 'Java-Programm ({x})',
   'frt.webArchive': 'gespeicherte Webseite ({x})',
-  'frt.webPage': 'Webseite, kann Skripte enthalten ({x})',
-  'frt.drawing': 'Zeichnung, kann Skripte enthalten ({x})',
   'frt.cert': 'Zertifikat ({x})',
   'frt.certKey': 'Zertifikat mit Schlüssel ({x})',
   'frt.certs': 'Zertifikate ({x})',

@@ -1220,8 +1220,6 @@ export const eo: Words = {
   'frt.kext': 'kernetendaĵo de macOS ({x})',
   'frt.javaClass': 'programo Java ({x})',
   'frt.webArchive': 'konservita retpaĝo ({x})',
-  'frt.webPage': 'retpaĝo, povas enhavi skriptojn ({x})',
-  'frt.drawing': 'desegnaĵo, povas enhavi skriptojn ({x})',
   'frt.cert': 'atestilo ({x})',
   'frt.certKey': 'atestilo kun sia ŝlosilo ({x})',
   'frt.certs': 'atestiloj ({x})',

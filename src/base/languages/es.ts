@@ -1215,8 +1215,6 @@ export const es: Words = {
   'frt.kext': 'extensión del núcleo de macOS ({x})',
   'frt.javaClass': 'programa de Java ({x})',
   'frt.webArchive': 'página web guardada ({x})',
-  'frt.webPage': 'página web, puede contener scripts ({x})',
-  'frt.drawing': 'dibujo, puede contener scripts ({x})',
   'frt.cert': 'certificado ({x})',
   'frt.certKey': 'certificado con su clave ({x})',
   'frt.certs': 'certificados ({x})',

@@ -1215,8 +1215,6 @@ export const fr: Words = {
   'frt.kext': 'extension du noyau macOS ({x})',
   'frt.javaClass': 'programme Java ({x})',
   'frt.webArchive': 'page web enregistrée ({x})',
-  'frt.webPage': 'page web, peut contenir des scripts ({x})',
-  'frt.drawing': 'dessin, peut contenir des scripts ({x})',
   'frt.cert': 'certificat ({x})',
   'frt.certKey': 'certificat avec sa clé ({x})',
   'frt.certs': 'certificats ({x})',

@@ -1220,8 +1220,6 @@ export const ha: Words = {
   'frt.kext': 'ƙarin cibiyar macOS ({x})',
   'frt.javaClass': 'shirin Java ({x})',
   'frt.webArchive': 'shafin yanar gizo da aka ajiye ({x})',
-  'frt.webPage': 'shafin yanar gizo, watakila da umarni a ciki ({x})',
-  'frt.drawing': 'zane, watakila da umarni a ciki ({x})',
   'frt.cert': 'takardar shaida ({x})',
   'frt.certKey': 'takardar shaida da mabuɗinta ({x})',
   'frt.certs': 'takardun shaida ({x})',

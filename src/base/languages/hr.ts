@@ -1215,8 +1215,6 @@ export const hr: Words = {
   'frt.kext': 'proširenje jezgre macOS-a ({x})',
   'frt.javaClass': 'program za Javu ({x})',
   'frt.webArchive': 'spremljena web-stranica ({x})',
-  'frt.webPage': 'web-stranica, može sadržavati skripte ({x})',
-  'frt.drawing': 'crtež, može sadržavati skripte ({x})',
   'frt.cert': 'certifikat ({x})',
   'frt.certKey': 'certifikat s ključem ({x})',
   'frt.certs': 'certifikati ({x})',

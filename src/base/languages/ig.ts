@@ -1220,8 +1220,6 @@ export const ig: Words = {
   'frt.kext': 'mgbakwunye isi macOS ({x})',
   'frt.javaClass': 'mmemme Java ({x})',
   'frt.webArchive': 'ibe weebụ echekwara ({x})',
-  'frt.webPage': 'ibe weebụ, nwere ike inwe skripti ({x})',
-  'frt.drawing': 'eserese, nwere ike inwe skripti ({x})',
   'frt.cert': 'asambodo ({x})',
   'frt.certKey': 'asambodo na igodo ya ({x})',
   'frt.certs': 'asambodo dị iche iche ({x})',

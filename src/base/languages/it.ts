@@ -1215,8 +1215,6 @@ export const it: Words = {
   'frt.kext': 'estensione del kernel di macOS ({x})',
   'frt.javaClass': 'programma Java ({x})',
   'frt.webArchive': 'pagina web salvata ({x})',
-  'frt.webPage': 'pagina web, può contenere script ({x})',
-  'frt.drawing': 'disegno, può contenere script ({x})',
   'frt.cert': 'certificato ({x})',
   'frt.certKey': 'certificato con la sua chiave ({x})',
   'frt.certs': 'certificati ({x})',

@@ -1221,8 +1221,6 @@ export const mk: Words = {
   'frt.kext': 'екстензија на јадрото на macOS ({x})',
   'frt.javaClass': 'програма за Java ({x})',
   'frt.webArchive': 'зачувана веб-страница ({x})',
-  'frt.webPage': 'веб-страница, може да содржи скрипти ({x})',
-  'frt.drawing': 'цртеж, може да содржи скрипти ({x})',
   'frt.cert': 'сертификат ({x})',
   'frt.certKey': 'сертификат со клуч ({x})',
   'frt.certs': 'сертификати ({x})',

@@ -1220,8 +1220,6 @@ export const om: Words = {
   'frt.kext': 'dabalata handhuura macOS ({x})',
   'frt.javaClass': 'sagantaa Java ({x})',
   'frt.webArchive': 'fuula weebii olkaa’ame ({x})',
-  'frt.webPage': 'fuula weebii, iskiriiptii qabaachuu danda’a ({x})',
-  'frt.drawing': 'kaasaa, iskiriiptii qabaachuu danda’a ({x})',
   'frt.cert': 'ragaa ({x})',
   'frt.certKey': 'ragaa furtuu isaa waliin ({x})',
   'frt.certs': 'ragaalee ({x})',

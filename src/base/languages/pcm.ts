@@ -1220,8 +1220,6 @@ export const pcm: Words = {
   'frt.kext': 'macOS kernel extension ({x})',
   'frt.javaClass': 'Java program ({x})',
   'frt.webArchive': 'web page wey dem save ({x})',
-  'frt.webPage': 'web page, e fit get scripts ({x})',
-  'frt.drawing': 'drawing, e fit get scripts ({x})',
   'frt.cert': 'certificate ({x})',
   'frt.certKey': 'certificate with im key ({x})',
   'frt.certs': 'certificates ({x})',

@@ -1215,8 +1215,6 @@ export const pt: Words = {
   'frt.kext': 'extensão do kernel do macOS ({x})',
   'frt.javaClass': 'programa Java ({x})',
   'frt.webArchive': 'página web salva ({x})',
-  'frt.webPage': 'página web, pode conter scripts ({x})',
-  'frt.drawing': 'desenho, pode conter scripts ({x})',
   'frt.cert': 'certificado ({x})',
   'frt.certKey': 'certificado com sua chave ({x})',
   'frt.certs': 'certificados ({x})',

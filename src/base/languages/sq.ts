@@ -1220,8 +1220,6 @@ export const sq: Words = {
   'frt.kext': 'zgjerim i bërthamës macOS ({x})',
   'frt.javaClass': 'program Java ({x})',
   'frt.webArchive': 'faqe ueb e ruajtur ({x})',
-  'frt.webPage': 'faqe ueb, mund të ketë skripte ({x})',
-  'frt.drawing': 'vizatim, mund të ketë skripte ({x})',
   'frt.cert': 'certifikatë ({x})',
   'frt.certKey': 'certifikatë me çelësin e saj ({x})',
   'frt.certs': 'certifikata ({x})',

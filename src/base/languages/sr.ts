@@ -1215,8 +1215,6 @@ export const sr: Words = {
   'frt.kext': 'proširenje jezgra macOS-a ({x})',
   'frt.javaClass': 'program za Javu ({x})',
   'frt.webArchive': 'sačuvana veb-stranica ({x})',
-  'frt.webPage': 'veb-stranica, može sadržati skripte ({x})',
-  'frt.drawing': 'crtež, može sadržati skripte ({x})',
   'frt.cert': 'sertifikat ({x})',
   'frt.certKey': 'sertifikat sa ključem ({x})',
   'frt.certs': 'sertifikati ({x})',

@@ -1214,8 +1214,6 @@ export const sw: Words = {
   'frt.kext': 'kiendelezi cha kiini cha macOS ({x})',
   'frt.javaClass': 'programu ya Java ({x})',
   'frt.webArchive': 'ukurasa wa wavuti uliohifadhiwa ({x})',
-  'frt.webPage': 'ukurasa wa wavuti, unaweza kuwa na hati za programu ({x})',
-  'frt.drawing': 'mchoro, unaweza kuwa na hati za programu ({x})',
   'frt.cert': 'cheti ({x})',
   'frt.certKey': 'cheti pamoja na ufunguo wake ({x})',
   'frt.certs': 'vyeti ({x})',

@@ -1214,8 +1214,6 @@ export const tr: Words = {
   'frt.kext': 'macOS çekirdek uzantısı ({x})',
   'frt.javaClass': 'Java programı ({x})',
   'frt.webArchive': 'kaydedilmiş web sayfası ({x})',
-  'frt.webPage': 'web sayfası, betik içerebilir ({x})',
-  'frt.drawing': 'çizim, betik içerebilir ({x})',
   'frt.cert': 'sertifika ({x})',
   'frt.certKey': 'anahtarıyla sertifika ({x})',
   'frt.certs': 'sertifikalar ({x})',

@@ -1218,8 +1218,6 @@ export const uk: Words = {
   'frt.kext': 'розширення ядра macOS ({x})',
   'frt.javaClass': 'програма Java ({x})',
   'frt.webArchive': 'збережена вебсторінка ({x})',
-  'frt.webPage': 'вебсторінка, може містити сценарії ({x})',
-  'frt.drawing': 'малюнок, може містити сценарії ({x})',
   'frt.cert': 'сертифікат ({x})',
   'frt.certKey': 'сертифікат із ключем ({x})',
   'frt.certs': 'сертифікати ({x})',

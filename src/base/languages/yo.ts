@@ -1220,8 +1220,6 @@ export const yo: Words = {
   'frt.kext': 'àfikún àárín macOS ({x})',
   'frt.javaClass': 'ètò Java ({x})',
   'frt.webArchive': 'ojú-ìwé wẹ́ẹ̀bù tí a fi pamọ́ ({x})',
-  'frt.webPage': 'ojú-ìwé wẹ́ẹ̀bù, ó lè ní àṣẹ nínú ({x})',
-  'frt.drawing': 'àwòrán, ó lè ní àṣẹ nínú ({x})',
   'frt.cert': 'ìwé ẹ̀rí ({x})',
   'frt.certKey': 'ìwé ẹ̀rí pẹ̀lú kọ́kọ́rọ́ rẹ̀ ({x})',
   'frt.certs': 'àwọn ìwé ẹ̀rí ({x})',

@@ -96,8 +96,6 @@ export const media: TextTable = {
   'frt.kext': { ru: 'расширение ядра macOS ({x})', en: 'macOS kernel extension ({x})' },
   'frt.javaClass': { ru: 'программа Java ({x})', en: 'Java program ({x})' },
   'frt.webArchive': { ru: 'сохранённая веб-страница ({x})', en: 'saved web page ({x})' },
-  'frt.webPage': { ru: 'веб-страница, может содержать сценарии ({x})', en: 'web page, may contain scripts ({x})' },
-  'frt.drawing': { ru: 'рисунок, может содержать сценарии ({x})', en: 'drawing, may contain scripts ({x})' },
   'frt.cert': { ru: 'сертификат ({x})', en: 'certificate ({x})' },
   'frt.certKey': { ru: 'сертификат с ключом ({x})', en: 'certificate with its key ({x})' },
   'frt.certs': { ru: 'сертификаты ({x})', en: 'certificates ({x})' },

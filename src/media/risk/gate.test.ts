@@ -21,8 +21,8 @@ test.each([
   ['.exe', '', 'danger', []],
   ['evil.bat.', '', 'danger', []],
   ['evil.bat . .', '', 'danger', []],
-  ['invoice.html', '', 'caution', []],
-  ['drawing.svg', '<svg', 'caution', []],
+  ['invoice.html', '<html', 'none', []],
+  ['drawing.svg', '<svg', 'none', []],
   ['song.mp3', 'ID3', 'none', []],
 ])('weighs a name against the bytes behind it: %j beginning with %j', (name, head, level, reasons) => {
   expect(fileRisk(name, head ? latin1(head) : null)).toMatchObject({ level, reasons })

@@ -13,11 +13,11 @@ export const FR_DANGER_EXT: ReadonlySet<string> = new Set(words(`
   website xll wll xla ppa iqy slk xlm ksh csh tcsh fish dash ahk au3 desktop workflow action flatpakref snap ipa apkm xpi crx iso vhd vhdx
   vhdd`))
 
-/** Documents with macros, libraries, rare archives, keys. A saved page runs its scripts when it is opened, and so does a drawing. */
+/** Documents with macros, libraries, rare archives, keys. */
 export const FR_CAUTION_EXT: ReadonlySet<string> = new Set(words(`
   pdf docm dotm xlsm xltm xlam xlsb pptm potm ppam py pyw pyc pyo pyz pyzw rb pl pm php phtml phar lua tcl mjs cjs so dylib ko kext class war
   ear cab ace arj lzh lha z img rtf one onepkg onetoc2 pub accdb mdb mde accde swf mht mhtml crt cer der pfx p12 p7b p7c jks keystore psd1
-  ps1xml cdxml terminal scptd library-ms appcontent-ms html htm xhtml xht shtml svg`))
+  ps1xml cdxml terminal scptd library-ms appcontent-ms`))
 
 /** Packages that are ZIP files inside. */
 export const FR_ZIP_PKG_EXT: ReadonlySet<string> = new Set(words('apk jar xapk apks ipa apkm xpi crx appx appxbundle msix msixbundle war ear'))
@@ -49,8 +49,8 @@ const NAMED: readonly (readonly [key: string, extensions: string, l?: string])[]
   ['frt.module', 'cdxml', 'PowerShell'], ['frt.archive', 'phar', 'PHP'], ['frt.archive', 'cab', 'CAB'], ['frt.archive', 'ace', 'ACE'],
   ['frt.archive', 'arj', 'ARJ'], ['frt.archive', 'lzh', 'LZH'], ['frt.archive', 'lha', 'LHA'], ['frt.archive', 'z', 'Z'],
   ['frt.sharedLib', 'so'], ['frt.lib', 'dylib', 'macOS'], ['frt.lib', 'library-ms', 'Windows'], ['frt.kmod', 'ko'], ['frt.kext', 'kext'],
-  ['frt.javaClass', 'class'], ['frt.docX', 'rtf', 'RTF'], ['frt.webArchive', 'mht mhtml'], ['frt.webPage', 'html htm xhtml xht shtml'],
-  ['frt.drawing', 'svg'], ['frt.cert', 'crt cer der'], ['frt.certKey', 'pfx p12'], ['frt.certs', 'p7b p7c'], ['frt.keystore', 'jks keystore'],
+  ['frt.javaClass', 'class'], ['frt.docX', 'rtf', 'RTF'], ['frt.webArchive', 'mht mhtml'], ['frt.cert', 'crt cer der'],
+  ['frt.certKey', 'pfx p12'], ['frt.certs', 'p7b p7c'], ['frt.keystore', 'jks keystore'],
   ['frt.psData', 'psd1'], ['frt.psFormat', 'ps1xml'], ['frt.terminal', 'terminal'], ['frt.appContent', 'appcontent-ms'],
 ]
 
