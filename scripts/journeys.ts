@@ -3,5 +3,5 @@ import { hasWebKit, WEBKIT } from '../test/webkit.ts'
 import { install, runTests } from './tests.ts'
 
 // Where it can't be had, its journey says so and is left out.
-if (process.env.CI && !hasWebKit()) install(WEBKIT)
+if (!hasWebKit()) install(WEBKIT)
 runTests([])

@@ -37,19 +37,23 @@ function tallyOf(args: readonly string[]): Tally {
   }
 }
 
-/** Only a machine that exists for one run gets a browser unasked. */
 function installChromium(): string {
-  const command = installing('chromium')
-  if (!process.env.CI) throw new Plain(`The tests need Chromium: set CHROMIUM to its path, or on Debian run: sudo sh -c '${command}'`)
-  console.log('Installing Chromium…')
-  install('chromium')
+  const line = install('chromium')
   const path = findChromium()
-  if (!path) throw new Plain('Chromium could not be installed.')
+  if (!path) throw new Plain(`The tests need Chromium: set CHROMIUM to its path, or on Debian run: ${line}`)
   return path
 }
 
-const installing = (packages: string): string => `apt-get update && apt-get install --yes --no-install-recommends ${packages}`
-
-export function install(packages: string): void {
-  spawnSync('sh', ['-c', `${installing(packages)} >/dev/null`], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
+/** Debian's packages, where one may: as root, or by a sudo that asks for the password. Returns the line that does it by hand. */
+export function install(packages: string): string {
+  const command = `apt-get update && apt-get install --yes --no-install-recommends ${packages}`
+  const works = (program: string, ...args: string[]): boolean => spawnSync(program, args, { stdio: 'ignore' }).status === 0
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
+  const may = !asRoot.length || works('sudo', '-n', 'true') || (process.stdin.isTTY && works('sudo', '-V'))
+  if (may && works('apt-get', '-v')) {
+    console.log(`Installing ${packages}, which the tests need…`)
+    const [program, ...args] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'sh', '-c', `(${command}) >/dev/null`]
+    spawnSync(program!, args, { stdio: 'inherit' })
+  }
+  return `sudo sh -c '${command}'`
 }
