@@ -395,7 +395,7 @@ test('no code is given away twice, and money for one that was given away since i
 test('a receipt tells of money once: shown again, or for a payment that never came, it says so', async () => {
   const code = await bePaid()
   behind = undefined
-  expect(await wallet.enter(boris.account.receipt(code, '5', 'rent').text)).toEqual({ err: 'used' })
+  expect(await wallet.enter(boris.account.receipt(code, '5', 'rent').text)).toEqual({ err: 'there' })
 
   // The same to the same code once more, which relays drop.
   const arrived = wallet.state().history.find(({ kind }) => kind === 'pay')!

@@ -21,7 +21,7 @@ export async function takeReceipt(wallet: Wallet, typed: string): Promise<{ ok: 
   const known = new Set(account.income())
   const note = await account.enterReceipt(text, wallet.house.logs)
   // Its money is in the balance already. Whoever shows an old receipt again has paid nothing new.
-  if (known.has(note)) return { err: 'used' }
+  if (known.has(note)) return { err: 'there' }
   noteIncome(wallet, [note])
   const before = wallet.kept.q
   wallet.kept.q = [...before.filter((one) => one !== text), text].slice(-MOST)

@@ -227,6 +227,7 @@ export const names: TextTable = {
   'ns.err.noNet': { ru: 'Нет связи с сетью', en: 'No connection to the network' },
   'ns.err.noBlocks': { ru: 'Сеть не подтверждает блоки', en: 'The network isn’t confirming blocks' },
   'ns.err.netBusy': { ru: 'Сеть занята. Попробуйте через минуту.', en: 'The network is busy. Try again in a minute.' },
+  'ns.err.busy': { ru: 'Сеть занята — повторим через минуту', en: 'The network is busy; retrying in a minute' },
   'ns.err.noReceiver': {
     ru: 'Сейчас ни один релей не может принять запрос. Попробуйте позже.', en: 'No relay can take the request right now. Try again later.',
   },
@@ -252,6 +253,7 @@ export const names: TextTable = {
   'ns.reg2.proofTime': { ru: 'Подготовка перевода займёт около {time}', en: 'Creating the transaction takes about {time}' },
   'ns.reg2.payBtn': { ru: 'Оплатить', en: 'Pay' },
   'ns.reg2.asking': { ru: 'Узнаём цену. Если кошелёк занят, это до двух минут.', en: 'Looking up the price. While the wallet is busy, this takes up to two minutes.' },
+  'ns.reg2.waitRelays': { ru: 'Ждём, пока заявку примут', en: 'Waiting for the request to be accepted' },
   'ns.err.save': { ru: 'Не удалось сохранить заявку на этом устройстве', en: 'Couldn’t save the request on this device' },
   'ns.err.waitScreen': { ru: 'Продолжим, когда Zelna будет на экране', en: 'We’ll continue when Zelna is on screen' },
   'ns.w2.sync': { ru: 'Ждём данных сети', en: 'Waiting for network data' },

@@ -65,6 +65,7 @@ export const wallet: TextTable = {
   'ns.w2.short': { ru: 'Не хватает ваучеров: доступно {v}', en: 'Not enough vouchers: {v} available' },
   'ns.w2.busy': { ru: 'Подождите: идёт другой перевод', en: 'Please wait: another transfer is in progress' },
   'ns.w2.used': { ru: 'Этот код уже использован', en: 'This code has already been used' },
+  'ns.w2.there': { ru: 'Этот перевод уже на вашем балансе', en: 'This transfer is in your balance already' },
   'ns.w2.bumpGo': { ru: 'Отправить за {v} PV', en: 'Send for {v} PV' },
   'ns.btn.later': { ru: 'Позже', en: 'Later' },
   'ns.w2.orphan': { ru: 'Ваучеры незавершённого перевода: {v} PV', en: 'Vouchers of an unfinished transfer: {v} PV' },

@@ -29,6 +29,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   offline: 'ns.err.offline',
   paused: 'ns.err.paused',
   sync: 'ns.w2.sync',
+  scanning: 'ns.w2.scanning',
   noEntry: 'ns.err.noEntry',
   noNet: 'ns.err.noNet',
   noBlocks: 'ns.err.noBlocks',
@@ -61,6 +62,11 @@ const SENTENCES: Readonly<Record<string, string>> = {
 }
 
 export const reasonText = (word: Reason): string => t((Object.hasOwn(SENTENCES, word) && SENTENCES[word]) || 'ns.err.generic')
+
+/** Those whose sentence asks for another try. */
+const TRIED_BY_ITSELF: Readonly<Record<string, string>> = { netBusy: 'ns.err.busy', noReceiver: '', relayBad: '' }
+/** What holds up something that goes on by itself: nobody has to press anything. `otherwise`: the key of what it waits for in any case. */
+export const waitText = (word: Reason, otherwise: string): string => t((TRIED_BY_ITSELF[word] ?? SENTENCES[word]) || otherwise)
 
 /** Nothing for what went well. */
 export const troubleOf = (done: Done): string | undefined => ('ok' in done ? undefined : reasonText(done.err))

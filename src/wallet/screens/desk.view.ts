@@ -10,7 +10,7 @@ import { t } from '../../base/text.ts'
 import { scanCode } from '../../contacts/index.view.ts'
 import { copyText, icon } from '../../kit/index.view.ts'
 import { keepField, namesRecord } from '../../names/index.ts'
-import { line, percent, reasonText, roughly, warningTexts, withUnit, type Sheet } from '../../names/screens/index.view.ts'
+import { line, percent, reasonText, roughly, waitText, warningTexts, withUnit, type Sheet } from '../../names/screens/index.view.ts'
 import { ensureQR } from '../../optical/index.ts'
 import { openQrFullscreen, renderQrInto } from '../../optical/index.view.ts'
 import { MEMO_SIZE } from '../../registry/money/index.ts'
@@ -104,7 +104,7 @@ export const warnings = (list: readonly Warning[] = pane.warn): TemplateResult[]
 
 const TROUBLES: Readonly<Record<string, string>> = {
   confirm: 'ns.w2.checkHint', amount: 'ns.w2.amountBad', sync: 'ns.w2.sync', nogrid: 'ns.w2.nogrid', scanning: 'ns.w2.scanning', busy: 'ns.w2.busy',
-  used: 'ns.w2.used', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer', frozen: 'ns.net2.anchor',
+  used: 'ns.w2.used', there: 'ns.w2.there', vfull: 'ns.w2.vFull', notfound: 'ns.w2.receiptNone', expired: 'ns.w2.outExpired', small: 'ns.w2.vSmall', newer: 'ns.w2.newer', frozen: 'ns.net2.anchor',
   // The logs did not come, and are asked for again.
   'tiles:relays': 'ns.w2.sync', 'tiles:cap': 'ns.err.unsupported',
 }
@@ -117,6 +117,9 @@ export function troubleOf({ err, available }: Pick<Failed, 'err' | 'available'>,
   if (err === 'bad') return t(at === 'enter' ? 'ns.v.bad' : 'ns.w2.notA')
   return TROUBLES[err] ? t(TROUBLES[err]) : reasonText(err)
 }
+
+/** What the wallet waits for, without anybody's doing. */
+export const waitingFor = (err = ''): string => (TROUBLES[err] || err === 'readonly' ? troubleOf({ err }) : waitText(err, 'ns.w2.sync'))
 
 /** A question that has to be agreed to joins the others; the next press says yes to all that are shown. */
 export function failed(answer: Failed): void {
