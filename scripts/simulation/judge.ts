@@ -4,6 +4,11 @@ import type { Person, World } from './world.ts'
 
 /** Lines that a phone shows at once. */
 const IN_SIGHT = 12
+/** A text that came late stands where it came if its reader was so far beyond its place, before `next`, as not to see it there. */
+export function wasPassed(lines: readonly Line[], text: string, next: string): boolean {
+  const at = (one: string): number => lines.findIndex((line) => line.text === one)
+  return at(text) - at(next) > IN_SIGHT
+}
 
 interface Moment {
   at: number
@@ -158,16 +163,13 @@ export class Judge {
 
   /**
    * A late text takes its place. It stands where it came only if it had to be sent again, for then its counter tells no order;
-   * if it was closed until the person entered the secret; or if the reader was so far beyond its place as not to see it there.
+   * if it was closed until the person entered the secret; or if its reader had passed its place.
    */
   #excused(text: string, written: readonly Line[], reader: Person): boolean {
     const place = this.#placeOf(text)
     const shown = this.#seen.get(reader)!.get(text)!
-    const lines = this.linesOf(reader)
-    const passed = lines.findIndex((line) => line.text === text)
-      - lines.findIndex((line) => line.who === 'them' && this.#placeOf(line.text) > place)
     return !!written.find((line) => line.text === text)?.again
       || this.#closed.some(({ at, person }) => person === reader && at >= this.#said[place]!.at && at <= shown)
-      || passed > IN_SIGHT
+      || wasPassed(this.linesOf(reader), text, this.linesOf(reader).find((line) => line.who === 'them' && this.#placeOf(line.text) > place)!.text)
   }
 }
