@@ -1,15 +1,15 @@
 /**
- * On a phone the head and the composer float over the messages. The styles need their heights, so that nothing ends up
- * hidden below them. Observers run between layout and painting: the log never shows a jump.
+ * On a phone the heads and the composer float over what scrolls. The styles need their heights, so that nothing ends up hidden
+ * below them. Observers run between layout and painting: the log never shows a jump.
  */
 import { el, isNarrow } from '../../kit/index.view.ts'
 import { placeCards } from '../cards/cards.view.ts'
 import { settle } from './log/place.view.ts'
 
-/** What stands above the composer. */
-const CARDS = ['replyBar', 'fwdBar', 'chPending']
 /** Above the reply card. */
 const CARD_GAP = 4
+/** Where notices float while there is no composer. */
+const NO_COMPOSER = 74
 
 const written = new Map<string, number>()
 /** True when the value is another one. */
@@ -31,17 +31,23 @@ function syncTop(): void {
   if (write('--chTopH', height, pane)) settle()
 }
 
-/** The composer and the reply card above it. Called in the task that shows or hides the card, too. */
+/** The head of the list. On a wide screen it has no box. */
+function syncSide(): void {
+  const head = el('sideTop')
+  if (head?.offsetHeight) write('--sideTopH', head.offsetHeight, head.parentElement!)
+}
+
+/** The composer with all that stands above it. Called in the task that shows or hides a card, too. */
 export function syncFloat(): void {
   const pane = el('chatView')
   if (!pane || pane.hidden || !pane.offsetParent) return
-  const composer = heightOf('composeBar')
-  const card = CARDS.reduce((sum, id) => sum + heightOf(id), 0)
-  const zone = write('--cfH', composer, pane)
-  const reply = write('--cfReply', card && card + CARD_GAP, pane)
-  if (!zone && !reply) return
-  write('--cfZone', composer + (card && card + CARD_GAP))
-  if (isNarrow()) settle()
+  const card = heightOf('replyBar')
+  const reply = card && card + CARD_GAP
+  const all = heightOf('composeZone')
+  write('--composeH', heightOf('composeBar') || NO_COMPOSER)
+  write('--cfZone', all)
+  const changed = [write('--cfH', all - reply, pane), write('--cfReply', reply, pane)]
+  if (changed.includes(true) && isNarrow()) settle()
 }
 
 export function wireFloat(): void {
@@ -56,7 +62,8 @@ export function wireFloat(): void {
     sync()
   }
   watch(syncTop, 'chTop')
-  watch(syncFloat, 'composeBar', ...CARDS, 'chatView')
+  watch(syncSide, 'sideTop')
+  watch(syncFloat, 'composeZone', 'chatView')
   // Whatever takes height from the log scrolls nothing by itself. A folded call lies over its end, and so do notices, for which
   // it is padded.
   watch(settle, 'callMini')
