@@ -1,11 +1,14 @@
 /** Everything that the members of a group may do, and that may happen to them. */
 import type { GroupJudge } from './group-judge.ts'
+import { GroupMembers } from './group-members.ts'
 import { Mishaps } from './mishaps.ts'
 import type { Person } from './world.ts'
 
 const MINUTE = 60_000
 
-export class GroupActs extends Mishaps<GroupJudge> {
+export class GroupActs extends Mishaps<GroupJudge<Person>> {
+  readonly members = new GroupMembers(this.people, this.judge, this.chance, (line) => this.world.tell(line))
+
   /** What people do in another group of theirs, and with each other alone. */
   async beside(acts: GroupActs): Promise<void> {
     const person = this.chance.pick(this.people.filter(({ client }) => client))
@@ -13,7 +16,7 @@ export class GroupActs extends Mishaps<GroupJudge> {
     const dice = this.chance.whole(10)
     if (dice < 5) return acts.say(person)
     if (dice < 8) return acts.#governs(person)
-    if (dice < 9) return acts.#takeBack(person)
+    if (dice < 9) return acts.members.takeBack(person)
     const other = this.chance.pick(this.people)
     if (other === person || !person.client!.state.contacts[other.key]) return
     this.world.tell(`${person.name} deletes the chat with ${other.name} for both`)
@@ -33,9 +36,9 @@ export class GroupActs extends Mishaps<GroupJudge> {
       // Most of it can be done by one alone.
       this.#governs(chance.oneIn(2) && this.judge.creator.client ? this.judge.creator : person)
     } else if (dice < 64) {
-      this.#takeBack(person)
+      this.members.takeBack(person)
     } else if (dice < 67) {
-      this.retry(person)
+      this.members.retry(person)
     } else if (dice < 77) {
       await this.crash(person)
     } else if (dice < 86) {
@@ -69,57 +72,19 @@ export class GroupActs extends Mishaps<GroupJudge> {
   }
 
   say(person: Person): void {
-    if (!this.judge.isIn(person)) return
-    this.pressAgain(person)
-    const text = this.judge.next(person)
-    const refused = person.client!.groups.say(this.judge.id, text)
-    this.world.tell(`${person.name} says ${text}${refused ? `: ${refused}` : ''}`)
+    if (this.judge.isIn(person)) this.pressAgain(person)
+    this.members.say(person)
   }
 
-  /** Who is invited answers; the others change who belongs to the group, as far as they may. */
   #governs(person: Person): void {
-    const { id } = this.judge
-    const chance = this.chance
-    const g = this.judge.groupOf(person)
-    const { groups } = person.client!
-    if (g?.myRole === 'invited') {
-      if (chance.oneIn(6)) {
-        groups.decline(id)
-        this.judge.apart(person, true)
-        return this.world.tell(`${person.name} declines`)
-      }
-      return this.accept(person)
-    }
-    if (!g || !this.judge.isIn(person)) return
-    const dice = chance.whole(10)
-    const other = chance.pick(this.people)
-    const isMember = g.roster.includes(other.key)
-    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => this.judge.broughtIn(other, person))
-    if (g.myRole !== 'creator') {
-      if (dice < 3) this.#done(`${person.name} leaves`, groups.leave(id))
-    } else if (dice < 3) {
-      if (other !== person) this.#done(`${person.name} removes ${other.name}`, groups.remove(id, other.key), () => this.judge.apart(other, true))
-    } else if (dice < 5) {
-      this.#done(`${person.name} names it anew`, groups.rename(id, `Chess ${g.headSeq}`))
-    } else if (dice < 8) {
-      const mode = chance.pick([1, 2])
-      this.#done(`${person.name} lets ${mode === 1 ? 'all members' : 'admins'} invite`, groups.policy(id, mode))
-    } else {
-      const admin = !chance.oneIn(3)
-      this.#done(`${person.name} makes ${other.name} ${admin ? 'an admin' : 'a member'}`, groups.role(id, other.key, admin))
-    }
-  }
-
-  #done(what: string, refused: string | undefined, then?: () => void): void {
-    this.world.tell(`${what}${refused ? `: ${refused}` : ''}`)
-    if (!refused) then?.()
+    // A founder who waits for an answer hears nothing, not even that they have a group.
+    if (this.judge.groupOf(person)?.myRole === 'invited') this.pressAgain(person)
+    this.members.govern(person)
   }
 
   accept(person: Person): void {
-    // A founder who waits for it hears nothing, not even that they have a group.
     this.pressAgain(person)
-    if (this.judge.groupOf(person)?.myRole !== 'invited') return
-    this.#done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
+    this.members.accept(person)
   }
 
   /** Whose founder reads that the members' history differs, and who says that they are in it, too. */
@@ -128,26 +93,7 @@ export class GroupActs extends Mishaps<GroupJudge> {
     if (!judge.isIn(creator) || !judge.groupOf(creator)!.forkSeen) return
     for (const person of judge.forgotten) {
       creator.client!.people.add(person.client!.people.address(), person.name)
-      this.#done(`${creator.name} adds ${person.name} again`, creator.client!.groups.add(id, person.key))
-    }
-  }
-
-  #takeBack(person: Person): void {
-    const own = this.judge.linesOf(person).filter(({ who }) => who === 'me')
-    if (!own.length || !this.judge.isIn(person)) return
-    const { id, text } = this.chance.pick(own.slice(-5))
-    person.client!.groups.takeBack(this.judge.id, id)
-    this.judge.takenBack(text!)
-    this.world.tell(`${person.name} takes ${text} back`)
-  }
-
-  /** Presses every retry that a bubble offers. */
-  retry(person: Person): void {
-    if (!this.judge.isIn(person)) return
-    for (const m of this.judge.linesOf(person)) {
-      if (m.who !== 'me' || m.pending || !(m.failed || m.gFail?.length)) continue
-      this.world.tell(`${person.name} tries ${m.text} again`)
-      person.client!.groups.retry(this.judge.id, m)
+      this.members.done(`${creator.name} adds ${person.name} again`, creator.client!.groups.add(id, person.key))
     }
   }
 

@@ -1,18 +1,25 @@
 /** Remembers what was said in a group and who was in it, and tells in the end on what its members do not agree. */
-import type { GroupRecord, Message } from '../../src/state/types.ts'
-import type { Person } from './world.ts'
+import type { GroupRecord, Message, PeerKey } from '../../src/state/types.ts'
+import type { groupDeeds } from './group-deeds.ts'
 
-interface Said {
+/** Somebody with a device that may be off. */
+export interface Member {
+  readonly name: string
+  readonly key: PeerKey
+  readonly client: { readonly state: { readonly groups: Record<string, GroupRecord> }; readonly groups: typeof groupDeeds } | undefined
+}
+
+interface Said<Person> {
   by: Person
   text: string
   /** Whom its writer knew as members. */
   to: readonly string[]
 }
 
-export class GroupJudge {
+export class GroupJudge<Person extends Member> {
   id = ''
   readonly #people: readonly Person[]
-  readonly #said: Said[] = []
+  readonly #said: Said<Person>[] = []
   /** How much had been said when the person's device last became one of the group's. */
   readonly #since = new Map<Person, number>()
   /** The event with which the creator's device dropped somebody: they are back once they hold what came after it. */
@@ -25,7 +32,7 @@ export class GroupJudge {
   disbanded = false
   putBackSome = false
   /** Of another group of the same people. */
-  beside: GroupJudge | undefined
+  beside: GroupJudge<Person> | undefined
 
   constructor(people: readonly Person[]) {
     this.#people = people
@@ -53,6 +60,14 @@ export class GroupJudge {
     const members = this.#people.filter((person) => this.isIn(person) && this.groupOf(this.creator)!.roster.includes(person.key))
     const isKnown = ({ key }: Person): boolean => members.some((one) => this.groupOf(one)!.roster.includes(key))
     return this.#people.filter((person) => this.isIn(person) && !this.#apart.has(person) && !isKnown(person))
+  }
+
+  /** What a person's device holds, for reading a bad story. */
+  show(person: Person): string {
+    const g = this.groupOf(person)
+    const lines = this.linesOf(person).map((m) => `${m.text}${m.pending ? '…' : ''}${m.failed ? '!' : ''}`)
+    const roster = this.#people.filter(({ key }) => g?.roster.includes(key)).map(({ name }) => name).join('')
+    return `-- ${person.name} (${g?.myRole}${g?.over ? ', over' : ''}) ${roster} ${g?.headSeq}: ${lines.join(' ')}`
   }
 
   next(by: Person): string {

@@ -73,7 +73,7 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
         for (const one of groups) {
           for (const person of people) {
             one.accept(person)
-            one.retry(person)
+            one.members.retry(person)
           }
         }
         for (const one of judges) one.look()
@@ -106,12 +106,7 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error))
   }
   if (faults.length) {
-    for (const [person, one] of people.flatMap((who) => judges.map((one) => [who, one] as const))) {
-      const g = one.groupOf(person)
-      const lines = one.linesOf(person).map((m) => `${m.text}${m.pending ? '…' : ''}${m.failed ? '!' : ''}`)
-      const roster = people.filter(({ key }) => g?.roster.includes(key)).map(({ name }) => name).join('')
-      world.tell(`-- ${person.name} (${g?.myRole}${g?.over ? ', over' : ''}) ${roster} ${g?.headSeq}: ${lines.join(' ')}`)
-    }
+    for (const person of people) for (const one of judges) world.tell(one.show(person))
   }
   for (const person of people) person.kill()
   await world.end()
