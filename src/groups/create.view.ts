@@ -1,5 +1,5 @@
 /** A name, and who is in it: the new group opens at once. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { t } from '../base/text.ts'
 import { openConversation } from '../chats/index.ts'
 import { closeModal, el } from '../kit/index.view.ts'
@@ -7,7 +7,7 @@ import { groupKey } from '../state/keys.ts'
 import type { PeerKey } from '../state/types.ts'
 import { nameOfKey } from '../store/index.ts'
 import { groupCreate } from './governing.ts'
-import { candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
+import { answerFirst, candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
 
 export function openCreateGroup(): void {
   const chosen = new Set<PeerKey>()
@@ -43,10 +43,11 @@ function paint(chosen: Set<PeerKey>, problem: string): void {
   showSheet(t('grp.newTitle'), html`
     <input class="field" id="groupName" type="text" dir="auto" maxlength="48" autocomplete="off" placeholder=${t('grp.newNamePh')}
       aria-label=${t('grp.newNamePh')} @keydown=${named}>
-    <p class="hint">${people.length ? `${t('grp.namesShown')} ${t('grp.pickMembers')}` : t('grp.noFullCardContacts')}</p>
+    ${people.length ? html`<p class="hint">${t('grp.namesShown')} ${t('grp.pickMembers')}</p>` : nothing}
     <div class="group people">${people.map((k) => html`
       <label class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <input class="check" type="checkbox" @change=${(event: Event) => choose(k, event.target)}></label>`)}</div>
+    ${answerFirst() ?? (people.length ? nothing : html`<p class="hint">${t('grp.noFullCardContacts')}</p>`)}
     <p class="error" role="alert">${problem}</p>`, html`
     <button class="btn" type="button" data-close>${t('common.cancel')}</button>
     <button class="btn primary" id="groupCreateOk" type="button" @click=${create}>${t('grp.create')}</button>`)

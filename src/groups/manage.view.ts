@@ -18,7 +18,7 @@ import { GROUP_MAX, POL_ADMINS, POL_ALL, ROLE_ADMIN } from './layout.ts'
 import type { Refusal } from './operations.ts'
 import { groupsMoved } from './ports.ts'
 import { gCanInvite } from './roster.ts'
-import { candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
+import { answerFirst, candidates, portrait, SHEET, showSheet } from './sheet.view.ts'
 
 let picking = false
 /** The group in the sheet, while it is open. */
@@ -99,8 +99,9 @@ function adding(g: GroupRecord): TemplateResult | typeof nothing {
   const known = candidates()
   const people = known.filter((k) => !g.roster.includes(k))
   const isFull = g.roster.length >= GROUP_MAX
+  const others = answerFirst()
   // Everybody whom one knows is here: a button could only say that it does nothing.
-  if (known.length && !people.length && !isFull) return nothing
+  if ((known.length || others) && !people.length && !isFull) return others ?? nothing
   const label = isFull ? t('grp.limitFull', { n: GROUP_MAX }) : t(people.length ? 'grp.addMember' : 'grp.addMemberNoCard')
   const unfold = (): void => {
     picking = !picking
@@ -111,7 +112,7 @@ function adding(g: GroupRecord): TemplateResult | typeof nothing {
     ${picking && people.length ? html`<p class="hint">${t('grp.namesShown')}</p><div class="group people" id="groupPicker">${repeat(people, (k) => k, (k) => html`
       <div class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <button class="btn" type="button" aria-label=${of(t('grp.add'), k)}
-          @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}`
+          @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>${others}` : nothing}`
 }
 
 function member(g: GroupRecord, k: PeerKey): TemplateResult {

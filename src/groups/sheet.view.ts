@@ -1,6 +1,7 @@
 /** One sheet for a new group and for one that is there: it is rebuilt from the record after every step. */
 import { html, render, type TemplateResult } from 'lit-html'
 import { unhex } from '../base/bytes.ts'
+import { t } from '../base/text.ts'
 import { myPicture, personPicture } from '../contacts/index.ts'
 import { pictureOver } from '../contacts/index.view.ts'
 import { el, icon, openModal } from '../kit/index.view.ts'
@@ -20,6 +21,10 @@ export function showSheet(title: string, body: TemplateResult, actions: Template
 
 /** In the order in which they were added. */
 export const candidates = (): PeerKey[] => Object.keys(state.contacts).filter((k) => gAddEligible(k) && !state.contacts[k]!.groupOnly)
+
+/** Whoever wrote first is missing among them: what brings them there. */
+export const answerFirst = (): TemplateResult | undefined =>
+  Object.values(state.contacts).some(({ unknown, messages }) => unknown && messages.length) ? html`<p class="hint">${t('grp.answerFirst')}</p>` : undefined
 
 export const portrait = (k: PeerKey): TemplateResult => html`
   <span class="avatar small" aria-hidden="true" style="--face:${colorOfKey(unhex(k))}">

@@ -967,6 +967,7 @@ export const am: Words = {
   'grp.newNamePh': 'የቡድን ስም',
   'grp.pickMembers': 'አባላትን ይምረጡ (አሁን ሊጽፉላቸው የሚችሉ እውቂያዎች ብቻ)፦',
   'grp.noFullCardContacts': 'ሙሉ አድራሻ ያለው እውቂያ የለም። እውቂያን በአድራሻው ያክሉ።',
+  'grp.answerFirst': 'አስቀድመው የጻፉልዎት ሰዎች ሲመልሱላቸው ወይም ሲያክሏቸው እዚህ ይታያሉ።',
   'grp.create': 'ፍጠር',
   'grp.rename': 'ስም ቀይር',
   'toast.renamed': 'ስሙ ተቀይሯል',

@@ -966,6 +966,7 @@ export const de: Words = {
   'grp.newNamePh': 'Name der Gruppe',
   'grp.pickMembers': 'Wähle Mitglieder (nur Kontakte, denen du schon schreiben kannst):',
   'grp.noFullCardContacts': 'Keine Kontakte mit voller Adresse. Füge einen Kontakt über seine Adresse hinzu.',
+  'grp.answerFirst': 'Wer dir zuerst geschrieben hat, steht hier, sobald du antwortest oder die Person hinzufügst.',
   'grp.create': 'Gründen',
   'grp.rename': 'Umbenennen',
   'toast.renamed': 'Umbenannt',

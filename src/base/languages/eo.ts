@@ -971,6 +971,7 @@ export const eo: Words = {
   'grp.newNamePh': 'Nomo de la grupo',
   'grp.pickMembers': 'Elektu membrojn (nur kontaktojn, al kiuj vi jam povas skribi):',
   'grp.noFullCardContacts': 'Neniu kontakto kun plena adreso. Aldonu kontakton per adreso.',
+  'grp.answerFirst': 'Kiuj skribis al vi unue, aperas ĉi tie, kiam vi respondis al ili aŭ aldonis ilin.',
   'grp.create': 'Krei',
   'grp.rename': 'Renomi',
   'toast.renamed': 'Renomita',

@@ -966,6 +966,7 @@ export const es: Words = {
   'grp.newNamePh': 'Nombre del grupo',
   'grp.pickMembers': 'Elige miembros (solo contactos a los que ya puedes escribir):',
   'grp.noFullCardContacts': 'No hay contactos con dirección completa. Añade un contacto por su dirección.',
+  'grp.answerFirst': 'Quienes te escribieron primero aparecen aquí cuando les respondes o los añades.',
   'grp.create': 'Crear',
   'grp.rename': 'Cambiar nombre',
   'toast.renamed': 'Nombre cambiado',

@@ -966,6 +966,7 @@ export const fr: Words = {
   'grp.newNamePh': 'Nom du groupe',
   'grp.pickMembers': 'Choisissez les membres (seulement des contacts à qui vous pouvez déjà écrire) :',
   'grp.noFullCardContacts': 'Aucun contact avec adresse complète. Ajoutez un contact par son adresse.',
+  'grp.answerFirst': 'Ceux qui vous ont écrit en premier apparaissent ici dès que vous leur répondez ou les ajoutez.',
   'grp.create': 'Créer',
   'grp.rename': 'Renommer',
   'toast.renamed': 'Renommé',

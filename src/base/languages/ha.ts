@@ -971,6 +971,7 @@ export const ha: Words = {
   'grp.newNamePh': 'Sunan rukuni',
   'grp.pickMembers': 'Zaɓi mambobi (sai abokan da za ka iya rubuta musu):',
   'grp.noFullCardContacts': 'Babu abokai masu cikakken adireshi. Ƙara aboki da adireshinsa.',
+  'grp.answerFirst': 'Waɗanda suka fara rubuta maka za su bayyana a nan bayan ka amsa musu ko ka ƙara su.',
   'grp.create': 'Buɗe sabo',
   'grp.rename': 'Canza suna',
   'toast.renamed': 'An canza suna',

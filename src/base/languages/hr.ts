@@ -966,6 +966,7 @@ export const hr: Words = {
   'grp.newNamePh': 'Naziv grupe',
   'grp.pickMembers': 'Odaberite članove (samo kontakti kojima već možete pisati):',
   'grp.noFullCardContacts': 'Nema kontakata s punom adresom. Dodajte kontakt po njegovoj adresi.',
+  'grp.answerFirst': 'Tko vam je prvi pisao, pojavit će se ovdje kad mu odgovorite ili ga dodate.',
   'grp.create': 'Stvori',
   'grp.rename': 'Preimenuj',
   'toast.renamed': 'Preimenovano',

@@ -971,6 +971,7 @@ export const ig: Words = {
   'grp.newNamePh': 'Aha otu',
   'grp.pickMembers': 'Họrọ ndị otu (naanị ndị enyi ị nwere ike idegara ugbu a):',
   'grp.noFullCardContacts': 'Enweghị enyi nwere adreesị zuru ezu. Jiri adreesị enyi tinye ya.',
+  'grp.answerFirst': 'Ndị buru ụzọ degara gị ga-apụta ebe a mgbe ị zara ha ma ọ bụ tinye ha.',
   'grp.create': 'Mepụta',
   'grp.rename': 'Gbanwee aha',
   'toast.renamed': 'A gbanweela aha',

@@ -966,6 +966,7 @@ export const it: Words = {
   'grp.newNamePh': 'Nome del gruppo',
   'grp.pickMembers': 'Scegli i membri (solo contatti a cui puoi già scrivere):',
   'grp.noFullCardContacts': 'Nessun contatto con indirizzo completo. Aggiungi un contatto con il suo indirizzo.',
+  'grp.answerFirst': 'Chi ti ha scritto per primo compare qui quando gli rispondi o lo aggiungi.',
   'grp.create': 'Crea',
   'grp.rename': 'Rinomina',
   'toast.renamed': 'Rinominato',

@@ -966,6 +966,7 @@ export const me: Words = {
   'grp.newNamePh': 'Naziv grupe',
   'grp.pickMembers': 'Izaberite članove (samo kontakti kojima već možete da pišete):',
   'grp.noFullCardContacts': 'Nema kontakata sa punom adresom. Dodajte kontakt po njegovoj adresi.',
+  'grp.answerFirst': 'Ko vam je prvi pisao, pojaviće se ovdje kad mu odgovorite ili ga dodate.',
   'grp.create': 'Napravi',
   'grp.rename': 'Preimenuj',
   'toast.renamed': 'Preimenovano',

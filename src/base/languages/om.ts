@@ -971,6 +971,7 @@ export const om: Words = {
   'grp.newNamePh': 'Maqaa garee',
   'grp.pickMembers': 'Miseensota filadhu (hiriyoota amma barreessuufii dandeessu qofa):',
   'grp.noFullCardContacts': 'Hiriyaan teessoo guutuu qabu hin jiru. Hiriyaa teessoo isaatiin dabali.',
+  'grp.answerFirst': 'Warri dura siif barreessan erga deebisteefii yookaan dabaltee booda asitti mul’atu.',
   'grp.create': 'Uumi',
   'grp.rename': 'Maqaa jijjiiri',
   'toast.renamed': 'Maqaan jijjiirameera',

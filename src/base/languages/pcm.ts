@@ -971,6 +971,7 @@ export const pcm: Words = {
   'grp.newNamePh': 'Group name',
   'grp.pickMembers': 'Pick members (only contacts wey you fit write already):',
   'grp.noFullCardContacts': 'No contact get full address. Add contact with their address.',
+  'grp.answerFirst': 'People wey write you first go show here once you don answer or add them.',
   'grp.create': 'Make',
   'grp.rename': 'Rename',
   'toast.renamed': 'Name don change',

@@ -966,6 +966,7 @@ export const pt: Words = {
   'grp.newNamePh': 'Nome do grupo',
   'grp.pickMembers': 'Escolha os membros (só contatos para quem você já pode escrever):',
   'grp.noFullCardContacts': 'Nenhum contato com endereço completo. Adicione um contato pelo endereço.',
+  'grp.answerFirst': 'Quem escreveu primeiro para você aparece aqui quando você responde ou adiciona a pessoa.',
   'grp.create': 'Criar',
   'grp.rename': 'Renomear',
   'toast.renamed': 'Renomeado',

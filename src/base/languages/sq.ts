@@ -971,6 +971,7 @@ export const sq: Words = {
   'grp.newNamePh': 'Emri i grupit',
   'grp.pickMembers': 'Zgjidh anëtarët (vetëm kontakte të cilëve mund t’u shkruash tashmë):',
   'grp.noFullCardContacts': 'Asnjë kontakt me adresë të plotë. Shto një kontakt me adresën e tij.',
+  'grp.answerFirst': 'Kush të ka shkruar i pari shfaqet këtu pasi t’i përgjigjesh ose ta shtosh.',
   'grp.create': 'Krijo',
   'grp.rename': 'Riemërto',
   'toast.renamed': 'U riemërtua',

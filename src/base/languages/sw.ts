@@ -965,6 +965,7 @@ export const sw: Words = {
   'grp.newNamePh': 'Jina la kikundi',
   'grp.pickMembers': 'Chagua washiriki (waasiliani unaoweza kuwaandikia tayari tu):',
   'grp.noFullCardContacts': 'Hakuna mwasiliani mwenye anwani kamili. Ongeza mwasiliani kwa anwani yake.',
+  'grp.answerFirst': 'Waliokuandikia kwanza wataonekana hapa ukishawajibu au kuwaongeza.',
   'grp.create': 'Unda',
   'grp.rename': 'Badilisha jina',
   'toast.renamed': 'Jina limebadilishwa',

@@ -965,6 +965,7 @@ export const tr: Words = {
   'grp.newNamePh': 'Grup adı',
   'grp.pickMembers': 'Üyeleri seçin (yalnızca şimdiden yazabildiğiniz kişiler):',
   'grp.noFullCardContacts': 'Tam adresi olan kişi yok. Birini adresiyle ekleyin.',
+  'grp.answerFirst': 'Size ilk yazan kişiler, yanıt verdiğinizde veya eklediğinizde burada görünür.',
   'grp.create': 'Oluştur',
   'grp.rename': 'Adlandır',
   'toast.renamed': 'Yeniden adlandırıldı',

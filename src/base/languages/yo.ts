@@ -971,6 +971,7 @@ export const yo: Words = {
   'grp.newNamePh': 'Orúkọ ẹgbẹ́',
   'grp.pickMembers': 'Yan ọmọ ẹgbẹ́ (àwọn ọ̀rẹ́ tí o lè kọ̀wé sí nìkan):',
   'grp.noFullCardContacts': 'Kò sí ọ̀rẹ́ tó ní àdírẹ́sì tó pé. Fi àdírẹ́sì ọ̀rẹ́ kan fi í kún un.',
+  'grp.answerFirst': 'Àwọn tó kọ́kọ́ kọ̀wé sí ọ yóò hàn níbí lẹ́yìn tí o bá dá wọn lóhùn tàbí tí o bá fi wọ́n kún un.',
   'grp.create': 'Dá sílẹ̀',
   'grp.rename': 'Yí orúkọ padà',
   'toast.renamed': 'Orúkọ ti yí padà',

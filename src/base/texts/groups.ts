@@ -68,6 +68,10 @@ export const groups: TextTable = {
     ru: 'Нет контактов с полным адресом. Добавьте контакт по его адресу.',
     en: 'No contacts with a full address. Add a contact by their address.',
   },
+  'grp.answerFirst': {
+    ru: 'Кто написал вам первым, появится здесь, когда вы ответите или добавите его в контакты.',
+    en: 'Whoever wrote to you first appears here once you answer or add them.',
+  },
   'grp.create': { ru: 'Создать', en: 'Create' },
   'grp.rename': { ru: 'Переименовать', en: 'Rename' },
   'toast.renamed': { ru: 'Переименовано', en: 'Renamed' },
