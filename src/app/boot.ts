@@ -22,6 +22,7 @@ import { holdPrompt } from '../platform/index.ts'
 import { showInstallGate } from '../platform/index.view.ts'
 import { memSample } from '../state/footprint.ts'
 import { state } from '../state/state.ts'
+import { openZelnaLink } from '../ui/index.view.ts'
 import {
   adoptPick, argonWorkerPrecheck, finishWipe, idbDeviceSecret, keys, rememberCfg, startVault, vaultBootPick,
 } from '../vault/index.ts'
@@ -138,7 +139,7 @@ export async function boot(): Promise<void> {
   lockInert(false)
   hideLoadingCover()
   await runPage()
-  await guarded('the link that led here', maybeOpenWebAdd)
+  await guarded('the link that led here', () => maybeOpenWebAdd(openZelnaLink))
   // Who was invited by a friend is asked to add them instead of being greeted, and may have done so by now.
   await guarded('the end of the start', () => endVisit({ quiet: visit.quiet || invited }, account.fresh))
   await guarded('the last import', tellLastImport)

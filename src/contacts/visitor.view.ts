@@ -32,14 +32,14 @@ export async function webAddLanding(): Promise<void> {
   closeModal('mWebAdd')
 }
 
-/** After the start: what the link named is opened, or offered. */
-export async function maybeOpenWebAdd(): Promise<void> {
+/** After the start: what the link named is opened, or offered. A channel opens as one that was pressed in a message. */
+export async function maybeOpenWebAdd(openPressed: (kind: 'c', address: string) => void): Promise<void> {
   const arrival = takeWebAdd()
   switch (arrival?.kind) {
     case undefined: return
     case 'say': return uiAlert(arrival.text)
     case 'name': return openNameRef(arrival.link)
-    case 'channel': return openUnifiedAdd(arrival.address)
+    case 'channel': return openPressed('c', arrival.address)
     case 'known': return openKnown(arrival.card)
     case 'offer': return offer(arrival.card)
     default: return arrival satisfies never

@@ -4,6 +4,7 @@
 export { flushPendingNotif } from './cards/cards.view.ts'
 export { chatSeen, renderChat, wireChat } from './chat/pane.view.ts'
 export { closeTtlDial } from './chat/composer/dial.view.ts'
+export { openZelnaLink } from './chat/text/open-address.view.ts'
 export { plugChat } from './chat/plugs.view.ts'
 export { plugShellBrowser } from './chat/text/web-card.view.ts'
 
