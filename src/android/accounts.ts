@@ -10,7 +10,7 @@ import { t } from '../base/text.ts'
 import { valuesWith, type ValueName } from '../base/values.ts'
 import { comeToRest } from '../lock/index.ts'
 import { run } from '../state/run.ts'
-import { activeHeader, amSecondary, idbKv, keys, ksOf, sessKeyClear, setHeader, vaultSettle } from '../vault/index.ts'
+import { activeHeader, amSecondary, handOver, idbKv, keys, ksOf, sessKeyClear, setHeader, vaultSettle } from '../vault/index.ts'
 import { dev, devKsOn, RAW } from './device-secret.ts'
 import { ksCall, stopSweeping, type Answer } from './key-store.ts'
 import { foundAgain } from './lost.ts'
@@ -63,7 +63,7 @@ export async function ksRestoreFromExport(): Promise<void> {
   dev.hold = true
   const header = activeHeader()
   const ks = header?.kdf?.ks
-  const ts = await ksCall('vaultQuarantine').then(stampOf, () => undefined)
+  const ts = (await handOver()) ? await ksCall('vaultQuarantine').then(stampOf, () => undefined) : undefined
   if (!ts) {
     dev.hold = false
     return uiAlert(t('ks.qFail'))
@@ -90,6 +90,7 @@ export async function ksUnquarantine(back: SetAside): Promise<void> {
   const alone = !ks && !keys.vaultSaltHex && dev.held?.wrap === 'ks'
   let replaced: number | undefined
   try {
+    if (!(await handOver())) throw new Error('the account that is open cannot be set aside')
     replaced = stampOf(await ksCall('vaultUnquarantine', { ts: back.ts }))
   } catch {
     dev.hold = run._fetchFrozen = false

@@ -17,7 +17,7 @@ export { forgetNoteKey, jot, landed, mayShow, plugNote, strike } from './saving/
 export { vgenBump, vgenCheck } from './saving/generation.ts'
 
 // The record at a start and after another tab wrote
-export { adoptPick, holdRecord, markWipe, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
+export { adoptPick, handOver, holdRecord, markWipe, removeDeviceTraces, storedRecord, vaultBootPick, vaultCopy, vaultMoved } from './saving/copies.ts'
 export { loadInner, readInner, stateToInner, syncIdentity } from './saving/inner.ts'
 export { rehydrateFromVault } from './saving/reread.ts'
 export { rekeyStaged, stageRekey } from './saving/rekey.ts'

@@ -181,6 +181,18 @@ export async function holdRecord(): Promise<() => Promise<boolean>> {
   }
 }
 
+/** For what a shell does with whole accounts: it finds only those that lie in its file. False: the record stays where it is. */
+export async function handOver(): Promise<boolean> {
+  const { file } = tickets
+  if (!file.comeHome) return true
+  const pick = await vaultBootPick()
+  if (pick.err) return false
+  if (pick.raw === null) return true
+  if (!(await file.comeHome({ lineage: pick.lineage ?? newLineage(), ver: Math.max(pick.fileVer, pick.ver ?? 0), data: pick.raw }))) return false
+  for (const key of [RECORD_KEY, LINEAGE_KEY] as const) device.remove(key)
+  return true
+}
+
 /** Makes a pick the record that this run continues. */
 export function adoptPick(pick: VaultPick): void {
   if (pick.err) return

@@ -58,6 +58,8 @@ export interface VaultFile {
   clear(): Promise<boolean>
   /** Nothing of the wiped account stands any more. */
   swept(): Promise<boolean>
+  /** Inside a shell, while the record lies in the page's own store: the shell's file takes it. */
+  comeHome?(copy: StoredCopy): Promise<boolean>
 }
 
 /** In memory. Megabytes of bytes stay what they are: as text they would be written, read and decoded several times at a start. */

@@ -70,6 +70,25 @@ test('the record moves out of the shell and back with nothing lost, also where a
   rmSync(home, { recursive: true })
 })
 
+test('an account that lies in the page’s own store can be set aside by the shell like any other, and comes back whole', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
+  const chrome = new Browser()
+  chrome.held.set('zelna_vault_native', '0')
+  let current = 'first'
+  const file = new VaultFile(() => join(home, current))
+  const accounts: string[] = []
+  for (current of ['first', 'second', 'first']) {
+    const tab = await openOn(chrome, file)
+    await tab.start()
+    accounts.push(tab.state.myKey)
+    expect(await tab.vault.saveAhead()).toBe(true)
+    expect(await tab.vault.handOver()).toBe(true)
+    await tab.close()
+  }
+  expect(accounts).toEqual([accounts[0], expect.not.stringMatching(accounts[0]!), accounts[0]])
+  rmSync(home, { recursive: true })
+})
+
 test('a broken file is told from a silent one, and its owner can begin anew', async () => {
   const home = mkdtempSync(join(tmpdir(), 'zelna-shell-'))
   const file = new VaultFile(() => home)

@@ -59,6 +59,13 @@ function inPage(vault: ShellVault, before: VaultFile): VaultFile {
       await leave()
       return cleared && left
     },
+    async comeHome(copy) {
+      if (!(await before.read()).ok) return false
+      before.adopted?.()
+      left = false
+      // What stayed here would be found by the account that comes next.
+      return (await before.write(copy, keyName(hdrOf(parseRecord(copy.data)) ?? {}))).ok && idbDelete(NAME)
+    },
   }
 }
 
