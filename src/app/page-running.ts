@@ -8,12 +8,15 @@ import { loadGlass } from '../glass/index.view.ts'
 import { painted } from '../kit/index.view.ts'
 import { startWorker } from '../platform/index.ts'
 import { watchInstall, watchReleases } from '../platform/index.view.ts'
+import { sweepExpired } from '../store/index.ts'
 import { refreshPresenceRows } from '../ui/index.view.ts'
-import { argonWorkerPrecheck } from '../vault/index.ts'
+import { argonWorkerPrecheck, saveAlong } from '../vault/index.ts'
 import { guarded } from './guard.ts'
 import { running, startRunning } from './running.ts'
 
 export async function runPage(): Promise<void> {
+  // Whose time ran out while the page was closed is never seen again. The first save, which comes in steps, takes that along.
+  sweepExpired(saveAlong)
   markDirty('contacts', 'chat')
   // Before anything is dialled: on a slow phone the first second belongs to the lists.
   await painted()

@@ -25,7 +25,7 @@ export const running = new Ends()
 
 export async function startRunning(): Promise<void> {
   // Each in a task of its own, so that a slow phone answers to presses in between.
-  for (const [what, step] of [['the first save', saveInSteps], ['the spool', drainSpool], ['the expiry sweep', sweepExpired]] as const) {
+  for (const [what, step] of [['the first save', saveInSteps], ['the spool', drainSpool]] as const) {
     await guarded(what, step)
     await sleep(0)
   }
@@ -70,7 +70,7 @@ const loops: readonly (() => unknown)[] = [
   () => running.add(slotLoop()),
   () => running.add(startRelayProbe()),
   () => running.add(followSleep(wokeUp)),
-  () => running.every(3000, sweepExpired),
+  () => running.every(3000, () => sweepExpired()),
   () => tend(gcFiles, 15_000, 300_000),
   avBootCheck,
   () => running.add(startSos()),

@@ -39,8 +39,8 @@ export function startLifetime(m: Message, played = false): boolean {
   return true
 }
 
-/** Once at the start, then every 3 s; costs two comparisons while nothing is due. */
-export function sweepExpired(): void {
+/** Before anything is shown, then every 3 s; costs two comparisons while nothing is due. `keep`: how soon the disk must have it. */
+export function sweepExpired(keep: (tag: string) => void = save): void {
   const at = now()
   if (at < sweptAt) nextExpiryAt = 0 // The device's clock was set back.
   sweptAt = at
@@ -71,7 +71,9 @@ export function sweepExpired(): void {
     group.messages = kept
     noteNext(kept)
   }
-  if (changed) repaintAndSave()
+  if (!changed) return
+  keep('expiry')
+  markDirty('contacts', 'chat')
 }
 
 function* everyMessage(): Generator<Message> {
@@ -131,10 +133,6 @@ function removeFaded(key: PeerKey, id: string): void {
   dropFile(list[at]!)
   for (const gone of list.splice(at, 1)) unquote(gone, c!.messages, c!._older)
   nextExpiryAt = 0
-  repaintAndSave()
-}
-
-function repaintAndSave(): void {
   save('expiry')
   markDirty('contacts', 'chat')
 }
