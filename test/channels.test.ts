@@ -61,6 +61,10 @@ test('a channel is founded by the plus, followed by its link, and read from anot
   await reader.locator('#lightbox img[alt]').first().waitFor()
   await reader.keyboard.press('Escape')
   await reader.locator('.lightbox').waitFor({ state: 'detached' })
+  // Whoever follows it already is not asked to.
+  await reader.goto(`${here.url}/add#${link.split('#').at(-1)}`)
+  await bubble(reader, 'The ferry leaves at nine').waitFor()
+  expect(await reader.locator('#mAdd.show').count()).toBe(0)
 }, 4 * PATIENCE_MS)
 
 test('a photo as a phone takes it arrives, under a text of several pages', { tags: 'long', timeout: 4 * PATIENCE_MS }, async () => {
