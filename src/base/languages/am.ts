@@ -1671,7 +1671,6 @@ export const am: Words = {
   'pe.bakeFail': 'ፎቶ {i}ን ማዘጋጀት አልተቻለም። ምንም አልተላከም',
   'pe.verifyFail': 'ፎቶው ከተደበቀ ውሂብ ነጻ መሆኑን ማረጋገጥ አልተቻለም። ምንም አልተላከም',
   'pe.targetGone': 'ይህ ውይይት ከእንግዲህ የለም',
-  'pe.noLink': 'ከአገልጋዮች ጋር ግንኙነት የለም። ፎቶዎቹ አልተላኩም',
 
   // pictures
   'set.emoji': 'የሥዕል ኮድ',

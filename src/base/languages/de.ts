@@ -1670,7 +1670,6 @@ export const de: Words = {
   'pe.bakeFail': 'Bild {i} ließ sich nicht vorbereiten. Nichts wurde gesendet',
   'pe.verifyFail': 'Es ließ sich nicht sicherstellen, dass das Bild keine versteckten Daten hat. Nichts wurde gesendet',
   'pe.targetGone': 'Diesen Chat gibt es nicht mehr',
-  'pe.noLink': 'Keine Verbindung zu den Servern. Die Bilder wurden nicht gesendet',
 
   // pictures
   'set.emoji': 'Bildercode',

@@ -1675,7 +1675,6 @@ export const eo: Words = {
   'pe.bakeFail': 'Ne eblis prepari foton {i}. Nenio estas sendita',
   'pe.verifyFail': 'Ne eblis pruvi, ke la foto estas sen kaŝitaj datumoj. Nenio estas sendita',
   'pe.targetGone': 'Ĉi tiu babilo ne plu ekzistas',
-  'pe.noLink': 'Neniu konekto al la serviloj. La fotoj ne estas senditaj',
 
   // pictures
   'set.emoji': 'Bildkodo',

@@ -1670,7 +1670,6 @@ export const es: Words = {
   'pe.bakeFail': 'No se pudo preparar la foto {i}. No se envió nada',
   'pe.verifyFail': 'No se pudo asegurar que la foto no lleve datos ocultos. No se envió nada',
   'pe.targetGone': 'Este chat ya no existe',
-  'pe.noLink': 'Sin conexión con los servidores. Las fotos no se enviaron',
 
   // pictures
   'set.emoji': 'Código de imágenes',

@@ -1670,7 +1670,6 @@ export const fr: Words = {
   'pe.bakeFail': 'Impossible de préparer la photo {i}. Rien n’a été envoyé',
   'pe.verifyFail': 'Impossible de s’assurer que la photo n’a pas de données cachées. Rien n’a été envoyé',
   'pe.targetGone': 'Cette discussion n’existe plus',
-  'pe.noLink': 'Pas de connexion aux serveurs. Les photos n’ont pas été envoyées',
 
   // pictures
   'set.emoji': 'Code d’images',

@@ -1675,7 +1675,6 @@ export const ha: Words = {
   'pe.bakeFail': 'An kasa shirya hoto {i}. Ba a aika komai ba',
   'pe.verifyFail': 'Ba a iya tabbatar da cewa hoton ba shi da ɓoyayyun bayanai ba. Ba a aika komai ba',
   'pe.targetGone': 'Wannan hirar ba ta nan',
-  'pe.noLink': 'Babu haɗi da sabobi. Ba a aika hotunan ba',
 
   // pictures
   'set.emoji': 'Lambar hotuna',

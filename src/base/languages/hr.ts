@@ -1670,7 +1670,6 @@ export const hr: Words = {
   'pe.bakeFail': 'Fotografija {i} nije se mogla pripremiti. Ništa nije poslano',
   'pe.verifyFail': 'Nije dokazano da u fotografiji nema skrivenih podataka. Ništa nije poslano',
   'pe.targetGone': 'Ovog razgovora više nema',
-  'pe.noLink': 'Nema veze s poslužiteljima. Fotografije nisu poslane',
 
   // pictures
   'set.emoji': 'Kod od sličica',

@@ -1675,7 +1675,6 @@ export const ig: Words = {
   'pe.bakeFail': 'Enweghị ike ịkwadebe foto {i}. Ọ nweghị ihe e zipụrụ',
   'pe.verifyFail': 'Enweghị ike igosi na foto ahụ enweghị data zoro ezo. Ọ nweghị ihe e zipụrụ',
   'pe.targetGone': 'Nkata a adịghịzi',
-  'pe.noLink': 'Enweghị njikọ na sava. E zipụghị foto ndị ahụ',
 
   // pictures
   'set.emoji': 'Koodu foto',

@@ -1670,7 +1670,6 @@ export const it: Words = {
   'pe.bakeFail': 'Impossibile preparare la foto {i}. Non è stato inviato nulla',
   'pe.verifyFail': 'Impossibile accertare che la foto non abbia dati nascosti. Non è stato inviato nulla',
   'pe.targetGone': 'Questa chat non c’è più',
-  'pe.noLink': 'Nessuna connessione ai server. Le foto non sono state inviate',
 
   // pictures
   'set.emoji': 'Codice di immagini',

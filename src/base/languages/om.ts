@@ -1675,7 +1675,6 @@ export const om: Words = {
   'pe.bakeFail': 'Suuraa {i} qopheessuun hin danda’amne. Wanti ergame hin jiru',
   'pe.verifyFail': 'Suuraan daataa dhokataa irraa bilisa ta’uun isaa hin mirkanoofne. Wanti ergame hin jiru',
   'pe.targetGone': 'Haasaan kun kana booda hin jiru',
-  'pe.noLink': 'Quunnamtiin sarvarootaa hin jiru. Suuraawwan hin ergamne',
 
   // pictures
   'set.emoji': 'Koodii suuraa',

@@ -1675,7 +1675,6 @@ export const pcm: Words = {
   'pe.bakeFail': 'E no fit prepare photo {i}. Nothing send',
   'pe.verifyFail': 'E no fit prove say di photo no get hidden data. Nothing send',
   'pe.targetGone': 'Dis chat no dey again',
-  'pe.noLink': 'No connection to servers. Di photos no send',
 
   // pictures
   'set.emoji': 'Picture code',

@@ -1670,7 +1670,6 @@ export const pt: Words = {
   'pe.bakeFail': 'Não foi possível preparar a foto {i}. Nada foi enviado',
   'pe.verifyFail': 'Não deu para garantir que a foto não tem dados ocultos. Nada foi enviado',
   'pe.targetGone': 'Esta conversa não existe mais',
-  'pe.noLink': 'Sem conexão com os servidores. As fotos não foram enviadas',
 
   // pictures
   'set.emoji': 'Código de imagens',

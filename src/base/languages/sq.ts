@@ -1675,7 +1675,6 @@ export const sq: Words = {
   'pe.bakeFail': 'Fotoja {i} nuk u përgatit dot. Asgjë nuk u dërgua',
   'pe.verifyFail': 'Nuk u vërtetua dot që fotoja s’ka të dhëna të fshehura. Asgjë nuk u dërgua',
   'pe.targetGone': 'Kjo bisedë nuk është më',
-  'pe.noLink': 'Pa lidhje me serverët. Fotot nuk u dërguan',
 
   // pictures
   'set.emoji': 'Kodi me figura',

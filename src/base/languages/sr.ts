@@ -1670,7 +1670,6 @@ export const sr: Words = {
   'pe.bakeFail': 'Slika {i} nije mogla da se pripremi. Ništa nije poslato',
   'pe.verifyFail': 'Nije dokazano da u slici nema skrivenih podataka. Ništa nije poslato',
   'pe.targetGone': 'Ovog razgovora više nema',
-  'pe.noLink': 'Nema veze sa serverima. Slike nisu poslate',
 
   // pictures
   'set.emoji': 'Kod od sličica',

@@ -1669,7 +1669,6 @@ export const sw: Words = {
   'pe.bakeFail': 'Picha {i} haikuweza kuandaliwa. Hakuna kilichotumwa',
   'pe.verifyFail': 'Haikuthibitika kwamba picha haina data iliyofichwa. Hakuna kilichotumwa',
   'pe.targetGone': 'Gumzo hili halipo tena',
-  'pe.noLink': 'Hakuna muunganisho na seva. Picha hazikutumwa',
 
   // pictures
   'set.emoji': 'Msimbo wa picha',

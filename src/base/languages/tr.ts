@@ -1669,7 +1669,6 @@ export const tr: Words = {
   'pe.bakeFail': 'Fotoğraf {i} hazırlanamadı. Hiçbir şey gönderilmedi',
   'pe.verifyFail': 'Fotoğrafta gizli veri olmadığı kanıtlanamadı. Hiçbir şey gönderilmedi',
   'pe.targetGone': 'Bu sohbet artık yok',
-  'pe.noLink': 'Sunucularla bağlantı yok. Fotoğraflar gönderilmedi',
 
   // pictures
   'set.emoji': 'Resimli kod',

@@ -1675,7 +1675,6 @@ export const yo: Words = {
   'pe.bakeFail': 'Fọ́tò {i} kò ṣeé ṣètò. Ohunkóhun kò lọ',
   'pe.verifyFail': 'A kò lè fi hàn pé fọ́tò náà kò ní dátà tó fara pamọ́. Ohunkóhun kò lọ',
   'pe.targetGone': 'Ìjíròrò yìí kò sí mọ́',
-  'pe.noLink': 'Kò sí ìsopọ̀ sí àwọn sáfà. Fọ́tò náà kò lọ',
 
   // pictures
   'set.emoji': 'Kóòdù alàwòrán',

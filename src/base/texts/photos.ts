@@ -95,5 +95,4 @@ export const photos: TextTable = {
     en: 'The photo could not be proven free of hidden data. Nothing was sent',
   },
   'pe.targetGone': { ru: 'Этого чата больше нет', en: 'This chat is gone' },
-  'pe.noLink': { ru: 'Нет связи с серверами. Фото не отправлены', en: 'No connection to the servers. The photos were not sent' },
 }

@@ -15,7 +15,7 @@ import { send } from './send.view.ts'
 
 const tab = vi.hoisted(() => ({ onlyReads: false }))
 vi.mock('../../vault/index.ts', async (real) => ({ ...(await real<object>()), amSecondary: () => tab.onlyReads }))
-vi.mock('../../net/index.ts', async (real) => ({ ...(await real<object>()), anyReady: () => true }))
+vi.mock('../../net/index.ts', async (real) => ({ ...(await real<object>()), anyReady: () => false }))
 vi.mock('../edits/bake.ts', async (real) => ({ ...(await real<object>()), peBake: async () => jpeg() }))
 vi.mock('../edits/decode.ts', () => ({ peDecode: async (p: PePhoto) => void Object.assign(p, { W: {}, w: 64, h: 48 }) }))
 
@@ -51,6 +51,15 @@ test('photos that did not leave stay open for work, and those that left go no se
   await vi.waitFor(() => expect(opened()?.name).toBe('c'))
   tab.onlyReads = false
   expect([await send(), sent.slice(3)]).toEqual([true, ['photo.jpg', 'photo-2.jpg']])
+})
+
+test('photos that are sent without a network lie in the chat at once, where no lock can lose them', async () => {
+  const anna = 'a'.repeat(64)
+  const sendFile = vi.fn(async () => true)
+  const person = { ...noConversations, find: () => ({ key: anna, sendFile }) as unknown as Conversation }
+  plugConversations({ notes: noConversations, person, group: noConversations, channel: noConversations })
+  open(anna, 'a', 'b')
+  expect([await send(), sendFile.mock.calls.length]).toEqual([true, 2])
 })
 
 test('a question that nobody answers before photos leave holds off no lock', async () => {

@@ -9,7 +9,6 @@ import { conversation, type PreparedFile } from '../../chats/index.ts'
 import { el } from '../../kit/index.view.ts'
 import { lockBusy } from '../../lock/index.ts'
 import { canvasTampered, imgDimsFromHeader } from '../../media/index.ts'
-import { anyReady } from '../../net/index.ts'
 import { conversationKind, type ConversationKind } from '../../state/keys.ts'
 import { state } from '../../state/state.ts'
 import type { ConversationKey } from '../../state/types.ts'
@@ -30,8 +29,7 @@ function refusal(to: ConversationKey): string | undefined {
   const kind = conversationKind(to)
   if (amSecondary()) return 'tab.readonly'
   if (state.migrated && kind !== 'notes') return 'sys.migratedSend'
-  if (!conversation(to)?.sendFile) return 'pe.targetGone'
-  return (kind === 'person' || kind === 'group') && !anyReady('anonCh') ? 'pe.noLink' : undefined
+  return conversation(to)?.sendFile ? undefined : 'pe.targetGone'
 }
 
 /** False: it was refused, and the person told why. */
@@ -131,7 +129,7 @@ async function handOver(session: PeState, to: ConversationKey, files: readonly P
   if (caption) await attempt(() => conversation(to)?.send?.({ text: caption, beside: batch, taken() {} }))
   for (const [i, file] of files.entries()) {
     const lost = refusal(to)
-    if (lost && lost !== 'pe.noLink') {
+    if (lost) {
       refuse(session, t(lost))
       // What has left must not leave again with the next press.
       for (let left = 0; left < i; left++) remove(0)
