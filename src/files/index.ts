@@ -14,14 +14,14 @@ export { eraseSent } from './sending/marks.ts'
 // What a bubble shows: `fileState` says it, `fileMoved` tells that it changed, `fetchFile` gets a file
 export { fileState } from './state.ts'
 export { fileMoved } from './records.ts'
-export { cancelFetch, fetchFile, forgetFetch } from './receiving/download.ts'
+export { cancelFetch, fetchFile, forgetFile } from './receiving/download.ts'
 export { isTrusted } from './receiving/trust.ts'
 export { fileLocalLost } from './receiving/lost.ts'
 
 // For groups, whose messages carry the same link, and for channels
 export { checkLink, comesByItself, fetchByItself, hasFile, onFileFrame } from './receiving/intake.ts'
 export { fileOf, nameFrom } from './receiving/described.ts'
-export { recordOf } from './records.ts'
+export { messageOf, recordOf } from './records.ts'
 export { plugFiles } from './ports.ts'
 
 /** Turns for a few at once, for whoever else fetches. */

@@ -32,7 +32,7 @@ export function joinFiles(): void {
     fileMarks,
     fileIsOffered: ({ id }) => !!recordOf(id),
   })
-  plugStore({ heldRecords: () => Object.keys(f2.out).map(sendKey), dropHalfFiles })
+  plugStore({ heldRecords: () => Object.values(f2.out).flatMap(({ fid, ph, lid }) => [sendKey(fid), ...(ph === 0 ? [lid] : [])]), dropHalfFiles })
   wentToArchive.on(followToArchive)
   plugNote('file', takeKept)
   recordReplaced.on(() => {

@@ -3,7 +3,7 @@ import { HEX16, HEX32 } from '../base/bytes.ts'
 import { markDirty } from '../base/screens.ts'
 import { signal } from '../base/signal.ts'
 import { now } from '../base/time.ts'
-import { findMsgAny } from '../messaging/index.ts'
+import { findMine } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Hex, Message, PeerKey } from '../state/types.ts'
 import { saveSoft } from '../vault/index.ts'
@@ -94,10 +94,14 @@ export const ofGroup = ({ k }: Pick<OutRecord, 'k'>): boolean => k.startsWith('g
 
 type Transfer = Pick<OutRecord, 'id' | 'k'>
 
-/** What is in memory of it. Nothing when it was deleted, lies in the archive, or its chat is gone. */
+/**
+ * What is in memory of it, also where its chat was cleared: what was sent before that arrives all the same. Nothing when it was deleted,
+ * lies in the archive, or its chat is gone.
+ */
 export function messageOf(transfer: Transfer): Message | null {
-  if (!ofGroup(transfer)) return findMsgAny(transfer.k, transfer.id)
-  return state.groups[transfer.k.slice(2)]?.messages.find(({ id }) => id === transfer.id) ?? null
+  if (!ofGroup(transfer)) return findMine(transfer.k, transfer.id) ?? null
+  const { cleared = [], messages = [] } = state.groups[transfer.k.slice(2)] ?? {}
+  return [...messages, ...cleared].find(({ id }) => id === transfer.id) ?? null
 }
 
 export function repaint(m?: Message | null): void {

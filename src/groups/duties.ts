@@ -189,7 +189,7 @@ const unconfirmed = (): Set<string> =>
 /** Of what was said here, all that still has to come to somebody, whatever happens to the chat. */
 export function owedTexts(g: GroupRecord): Message[] {
   const copies = unconfirmed()
-  return said(g).filter((m) => (m.pending && m.ctr !== undefined && m.gFail?.length !== 0) || copies.has(m.id))
+  return said(g).filter((m) => m.prog !== undefined || (m.pending && m.ctr !== undefined && m.gFail?.length !== 0) || copies.has(m.id))
 }
 
 async function pass(): Promise<void> {
@@ -278,7 +278,8 @@ function forgetCleared(g: GroupRecord): boolean {
   const mayGet = (k: PeerKey, m: Message): boolean => members.includes(k) && (isAwaited(k, m) || !isGone(k))
   const copies = unconfirmed()
   const isOwed = (m: Message): boolean => (!!m.pending && !m.gFail) || !!m.gFail?.some((k) => mayGet(k, m)) || copies.has(m.id)
-  const waiting = g.cleared!.filter((m) => isOwed(m) && now() - m.ts < REQ_AGE && messageFrame(g, m))
+  // Whoever has left the group sends no file to it any more.
+  const waiting = g.cleared!.filter((m) => (m.prog === undefined ? isOwed(m) && now() - m.ts < REQ_AGE && messageFrame(g, m) : !g.over))
   if (waiting.length && waiting.length === g.cleared!.length) return false
   if (waiting.length) g.cleared = waiting
   else delete g.cleared

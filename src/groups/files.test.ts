@@ -96,3 +96,16 @@ test('a file does not disappear before it went: its time begins with its link', 
     vi.useRealTimers()
   }
 })
+
+test('a file that is on its way when its author clears the chat still goes to the others', async () => {
+  const m = g.messages[0]!
+  Object.assign(m, { prog: 40, ts: Date.now() })
+  const record = Object.assign(f2.out[fid]!, { ph: 0 })
+  state.contacts[bert.key] = { sign: bert.sign, name: 'Bert', lastSeen: 0, unread: 0, messages: [], q: { id: fid, token: fid, pow: false } }
+  clearGroupChat(g.id)
+  await flushGroups()
+  clearGroupChat(g.id)
+  joinGroupFiles()
+  expect([g.messages, await ports.groupLink(record, 'ab'), g.cleared]).toEqual([[], null, [m]])
+  expect([m.pending, m.gFail]).toEqual([true, [bert.key]])
+})

@@ -8,7 +8,7 @@ import { markDirty, toast } from '../base/screens.ts'
 import { now } from '../base/time.ts'
 import type { PreparedFile } from '../chats/index.ts'
 import {
-  checkLink, fetchByItself, fileOf, hasFile, plugFiles, recordOf, sendAgain, sendPicked, sendTo, type Addressee, type OutRecord,
+  checkLink, fetchByItself, fileOf, hasFile, messageOf, plugFiles, recordOf, sendAgain, sendPicked, sendTo, type Addressee, type OutRecord,
 } from '../files/index.ts'
 import { groupKey, idIn } from '../state/keys.ts'
 import { isKept } from '../state/membership.ts'
@@ -63,7 +63,7 @@ const groupOf = ({ k }: OutRecord): GroupRecord | undefined => state.groups[idIn
 
 async function groupLink(record: OutRecord, fm: string): Promise<'gone' | 'wait' | null> {
   const g = groupOf(record)
-  const m = g?.messages.find(({ id }) => id === record.id)
+  const m = messageOf(record)
   if (!g || !m || !isKept(g)) return 'gone'
   if (g.adrift) return 'wait'
   const members = recipients(g)

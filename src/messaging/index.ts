@@ -15,7 +15,7 @@ export { dropQueuedText, flushOutboxSoon, retryText, showPendingMe } from './sen
 export {
   expiryFor, secsForTtl, supportsRead, TTL_KEYS, TTL_SECS, ttlLabel, ttlShort, ttlWireFor, VIEW_TTL_SECS,
 } from './payload/timers.ts'
-export { findMsgAny } from './session/bubbles.ts'
+export { findMine, findMsgAny } from './session/bubbles.ts'
 
 export { fewButtons } from './payload/service.ts'
 

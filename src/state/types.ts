@@ -327,7 +327,7 @@ export interface SelfHeal {
   shut?: [from: number, to: number]
   /** What tells their last requests to clear the chat apart. */
   clrP?: Hex[]
-  /** Own texts that were cleared here before they came: no screen shows them, and they go again like any other until they have come. */
+  /** Own messages that were cleared here before they came: no screen shows them, and they go again like any other until they have come. */
   cleared?: Message[]
 }
 

@@ -84,8 +84,8 @@ async function commit(record: OutRecord, fm: string): Promise<Standstill | null>
 
 /** Texts do not wait for a file. The counter of the next one tells the other side where the file stands. */
 function overtaken(messages: readonly Message[], m: Message): { next?: number } {
-  const at = messages.indexOf(m)
-  const next = at < 0 ? 0 : messages.slice(at + 1).find(({ who, sctr }) => who === 'me' && sctr)?.sctr
+  // Of a chat that was cleared, or went to the archive up to here, all that is left is later.
+  const next = messages.slice(messages.indexOf(m) + 1).find(({ who, sctr }) => who === 'me' && sctr)?.sctr
   return next ? { next } : {}
 }
 

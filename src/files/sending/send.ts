@@ -45,6 +45,9 @@ const kept = new Map<string, PreparedFile>()
 const preparing = new Set<string>()
 export const isPreparing = ({ id }: Message): boolean => preparing.has(id)
 
+/** Nobody deleted it, and the record was not read again. */
+const isWanted = ({ k }: Addressee, m: Message): boolean => messageOf({ k, id: m.id }) === m
+
 /**
  * True once the file is on its way, however long that takes; a note to oneself stays on this device. False: nothing left and
  * nothing will, and the person was told why.
@@ -71,7 +74,7 @@ export async function sendPicked(to: Addressee, picked: File): Promise<boolean> 
   // Another tab could not read what was picked in this one.
   const mine = keepingRole(() => before.then(async () => {
     const file = await prepareFile(picked)
-    if (!to.messages()?.includes(m)) return false
+    if (!isWanted(to, m)) return false
     const why: Wording | undefined = file === 'unreadable' ? ['sys.fileUnreadable'] : 'why' in file ? file.why : undefined
     // What stays on this device may stay as it is.
     const ready = why === undefined ? file as PreparedFile : to.stays && file !== 'unreadable' ? plain(picked) : undefined
@@ -101,7 +104,7 @@ function ended(turn: Turn): void {
 
 /** `precious`: nobody has it but this page. */
 async function leave(to: Addressee, m: Message, file: PreparedFile, { t0 }: Turn, precious: boolean): Promise<boolean> {
-  const isThere = (): boolean => !!to.messages()?.includes(m)
+  const isThere = (): boolean => isWanted(to, m)
   const copy = await keepCopy(m, file, isThere)
   if ('err' in copy) return isThere() && notKept(to, m, file, precious, copy.err)
   jotFile(to, m)
@@ -144,9 +147,12 @@ function bubbleFor(to: Addressee, file: PreparedFile | File, again?: Message): M
   return m
 }
 
-/** No copy on this device, so nothing was sent. A picked file is still where it was; anything else stays, to be tried again. */
+/**
+ * No copy on this device, so nothing was sent. A picked file is still where it was; anything else stays, to be tried again, unless its
+ * chat was cleared.
+ */
 function notKept(to: Addressee, m: Message, file: PreparedFile, precious: boolean, err: string): false {
-  if (!precious) {
+  if (!precious || !to.messages()?.includes(m)) {
     return takeAway(to, m, [err === DISK_FULL ? 'sys.fileNoRoom' : err === 'unreadable' ? 'sys.fileUnreadable' : 'sys.fileNotSentLocal'])
   }
   markStopped(m)
@@ -159,7 +165,9 @@ function notKept(to: Addressee, m: Message, file: PreparedFile, precious: boolea
 
 function takeAway(to: Addressee, m: Message, why: Wording): false {
   const messages = to.messages()!
-  messages.splice(messages.indexOf(m), 1)
+  const at = messages.indexOf(m)
+  if (at < 0) markStopped(m) // Cleared meanwhile: nothing waits for it any more.
+  else messages.splice(at, 1)
   strike('file', nameOf(m))
   to.tell(why, true)
   save('f2')
@@ -225,7 +233,7 @@ export function takeKept(_name: string, { k, m }: Kept): void {
 
 /** After a start: files that were cut off while they were copied. Nothing of them was sent, and where no copy stands, nothing can be. */
 export function failInterrupted(): void {
-  const lists = [...Object.values(state.contacts), ...Object.values(state.groups)].map(({ messages }) => messages)
+  const lists = [...Object.values(state.contacts), ...Object.values(state.groups)].map(({ messages, cleared = [] }) => [...cleared, ...messages])
   for (const m of lists.flat()) {
     if (!m.file) continue
     const record = recordOf(m.id)

@@ -1,6 +1,6 @@
 /**
- * Texts that crossed the peer's request to clear the chat. It had not seen them when it asked, and shows them once they come: so
- * they stay here, too. Whatever it may have seen goes, since it wants nothing of that to be left.
+ * What crossed the peer's request to clear the chat. It had not seen it when it asked, and shows it once it comes: so it stays here,
+ * too. Whatever it may have seen goes, since it wants nothing of that to be left.
  */
 import { hex } from '../../base/bytes.ts'
 import { state } from '../../state/state.ts'
@@ -19,8 +19,8 @@ export function crossing(peer: PeerKey, ext: Uint8Array = new Uint8Array()): Rea
   const isOfSession = !!ack && hex(ack.sid) === sidOf(peer)
   /** A first contact has the place 0, and started the session. */
   const isUnseen = (place: number): boolean => isOfSession && place > 0 && wasUnopened(ack, place - 1, state.sendCtr[peer] ?? 0)
-  const isOnItsWay = (m: Message): boolean => m.who === 'me' && !!m.text && !m.file && !m.fwd && !m.failed && !m.read && m.st !== 2
-    && (!!m.pending || m.sctr !== undefined)
+  const isOnItsWay = (m: Message): boolean => m.who === 'me' && !!(m.text || m.file) && !m.fwd && !m.failed && !m.read && m.st !== 2
+    && (!!m.pending || m.prog !== undefined || m.sctr !== undefined)
   // What is older than the session may have come on the one before.
   return new Set(c.messages.filter((m) =>
     isOnItsWay(m) && m.ts >= begun && !m.was && (!m.mid || m.mid !== c.sx?.mid) && placesOf(peer, m).every(isUnseen)))

@@ -116,7 +116,7 @@ test.each([['what he wrote stood still', 3_600_000, true], ['nothing was wrong',
 
 const SAID = ['seen', 'out of turn', 'crossing', 'just written']
 test.each<[string, number[] | undefined, string[]]>([
-  ['what she had not got yet stays', [3, 0b1], ['crossing', 'just written']],
+  ['what she had not got yet stays', [3, 0b1], ['a photo', 'crossing', 'just written']],
   ['without a word on what she has, only what never left stays', undefined, ['just written']],
   ['nor do the zeros of somebody invisible say anything', [0, 0], ['just written']],
   ['nor a list that is too short for all that is on its way', [3, 0b1, 100], ['just written']],

@@ -7,6 +7,7 @@ import { pfObj } from '../../state/ledgers.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, Message, OutboxItem, PeerKey } from '../../state/types.ts'
 import { isAnswered, markStopped, REQ_AGE } from '../../store/index.ts'
+import { neighbours } from '../ports.ts'
 import { eachMine, itemHit, rsHit } from '../session/bubbles.ts'
 import { handOver } from '../session/cached-first.ts'
 import { isMid, newMid } from '../session/mids.ts'
@@ -57,9 +58,12 @@ function sendByOutbox(key: PeerKey, texts: readonly Message[]): OutboxItem[] {
   return items
 }
 
+/** Not even a relay has all of it. */
+const isHere = (m: Message): boolean => !!m.pending || m.prog !== undefined
+const isUnconfirmed = (m: Message): boolean => (m.file ? m.st !== 2 && neighbours.fileIsOffered(m) : m.st === 1)
 /** What its author takes for sent, and the peer has not confirmed. */
-const isOwed = (c: Contact, m: Message): boolean => m.who === 'me' && !!m.text && !m.file && !m.fwd
-  && (!!m.pending || (m.st === 1 && !m.read && !m.failed && !c.bot && !isAnswered(c, m) && now() - m.ts < REQ_AGE))
+const isOwed = (c: Contact, m: Message): boolean => m.who === 'me' && !!(m.text || m.file) && !m.fwd
+  && (isHere(m) || (isUnconfirmed(m) && !m.read && !m.failed && !c.bot && !isAnswered(c, m) && now() - m.ts < REQ_AGE))
 
 /**
  * Before the bubbles of a chat are cleared: what was said in it arrives all the same. `staying`: the peer asked for it, and these stay
@@ -68,14 +72,14 @@ const isOwed = (c: Contact, m: Message): boolean => m.who === 'me' && !!m.text &
 export function keepOwed(key: PeerKey, staying?: ReadonlySet<Message>): void {
   const c = state.contacts[key]
   if (!c || c.saved) return
-  const owed = c.messages.filter((m) => isOwed(c, m) && (!staying || (!!m.pending && !staying.has(m))))
+  const owed = c.messages.filter((m) => isOwed(c, m) && (!staying || (isHere(m) && !staying.has(m))))
   if (owed.length) c.cleared = [...c.cleared ?? [], ...owed]
 }
 
-/** The same for one text that its author deletes on this side alone. What has not left yet never goes. */
+/** The same for one message that its author deletes on this side alone. What has not left yet never goes. */
 export function keepSent(key: PeerKey, m: Message): void {
   const c = state.contacts[key]
-  if (c && !c.saved && !m.pending && isOwed(c, m)) c.cleared = [...c.cleared ?? [], m]
+  if (c && !c.saved && !isHere(m) && isOwed(c, m)) c.cleared = [...c.cleared ?? [], m]
 }
 
 /** What came, or has disappeared, needs to be kept no longer. */

@@ -47,7 +47,7 @@ export function findMessage(c: Contact, hit: (m: Message) => boolean): Message |
   return c.cleared?.find(hit)
 }
 
-/** An own one by its local id, also when the chat was cleared since. Nothing when the person deleted it. */
+/** By its local id, an own one also when the chat was cleared since. Nothing when the person deleted it. */
 export function findMine(key: PeerKey, id: string): Message | undefined {
   const c = state.contacts[key]
   return c && findMessage(c, (m) => m.id === id)

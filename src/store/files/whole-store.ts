@@ -2,6 +2,7 @@
 import { b64dec, b64enc } from '../../base/base64.ts'
 import { idbRun, storedBytes } from '../../base/indexed.ts'
 import { IDB_ARCH, IDB_FILES } from '../../base/store-names.ts'
+import { ports } from '../ports.ts'
 import { namesApart } from './apart.ts'
 import { isKnownForm } from './ids.ts'
 import { activeDownloads } from './in-flight.ts'
@@ -24,11 +25,11 @@ export async function idbStoreBytes(dbName: string, storeName: string): Promise<
 }
 
 /**
- * Empties the file store but for these records, for what is being written and has no owner yet, and for frames that may have to
- * go again. In one transaction: a picture that stays is never out of it. False: the store did not confirm it.
+ * Empties the file store but for these records, for what is being written and has no owner yet, for files on their way, and for frames
+ * that may have to go again. In one transaction: a picture that stays is never out of it. False: the store did not confirm it.
  */
 export async function dropFilesBut(kept: readonly string[]): Promise<boolean> {
-  const spared = [...new Set([...kept, ...namesApart(), ...activeDownloads.keys()])]
+  const spared = [...new Set([...kept, ...namesApart(), ...ports.heldRecords(), ...activeDownloads.keys()])]
   const { ok } = await idbRun(IDB_FILES(), FILES, 'readwrite', (store) => {
     const names = store.getAllKeys()
     names.onsuccess = () => {

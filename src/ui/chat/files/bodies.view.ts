@@ -4,14 +4,14 @@ import { fmtSize } from '../../../base/sizes.ts'
 import { t } from '../../../base/text.ts'
 import { sleep } from '../../../base/time.ts'
 import type { Body, Bubble, Conversation, Deeds } from '../../../chats/index.ts'
-import { cleanAgain, fetchFile, fileLocalLost, fileState, forgetFetch, fromStored, retrySend } from '../../../files/index.ts'
+import { cleanAgain, fetchFile, fileLocalLost, fileState, forgetFile, fromStored, retrySend } from '../../../files/index.ts'
 import { iconButton, iconNode, make } from '../../../kit/index.view.ts'
 import { isShowable } from '../../../media/index.ts'
 import { saveFile } from '../../../media/index.view.ts'
 import { autoLoadMedia } from '../../../net/index.ts'
 import { say } from '../../../state/notes.ts'
 import type { FileRef, Message } from '../../../state/types.ts'
-import { blobUrlFor, fateOf, fileKeysState, idbDelFile } from '../../../store/index.ts'
+import { blobUrlFor, fateOf, fileKeysState } from '../../../store/index.ts'
 import { lbGalleryFor, openLightbox, warmLightbox } from '../../../viewer/index.view.ts'
 import { vidSrcMsg } from '../../../video/index.ts'
 import { renderVideoNoteCard, videoTile, vidSaveSrc } from '../../../video/index.view.ts'
@@ -31,10 +31,7 @@ const common: Omit<Body, 'draw'> = {
   searched: (m) => m.text || m.file?.name,
   facts: (m) => [fileState(m).kind, m.file?.id, m.file?.name, isShown(m), wanted.has(m.id)],
   deeds,
-  forget(m) {
-    forgetFetch(m)
-    if (m.file?.id) void idbDelFile(m.file.id)
-  },
+  forget: forgetFile,
 }
 
 function deeds(m: Message, chat: Conversation): Deeds {
