@@ -93,7 +93,7 @@ test('a code for a disguise that is too short keeps the settings open, and hides
   await page.click('#setHome')
   await page.click('#setLeaveSave')
   await page.waitForSelector('#mSet', { state: 'hidden' })
-  expect(await page.title()).toBe('Дневник давления')
+  await expect.poll(() => page.title()).toBe('Дневник давления')
 })
 
 test('"back" leads a phone from a section through the settings to the chats', async () => {
