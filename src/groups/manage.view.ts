@@ -99,20 +99,22 @@ function adding(g: GroupRecord): TemplateResult | typeof nothing {
   const known = candidates()
   const people = known.filter((k) => !g.roster.includes(k))
   const isFull = g.roster.length >= GROUP_MAX
-  const others = answerFirst()
+  const others = answerFirst(g.roster)
+  const offers = !!people.length || !!others
   // Everybody whom one knows is here: a button could only say that it does nothing.
-  if ((known.length || others) && !people.length && !isFull) return others ?? nothing
-  const label = isFull ? t('grp.limitFull', { n: GROUP_MAX }) : t(people.length ? 'grp.addMember' : 'grp.addMemberNoCard')
+  if (known.length && !offers && !isFull) return nothing
+  const label = isFull ? t('grp.limitFull', { n: GROUP_MAX }) : t(offers ? 'grp.addMember' : 'grp.addMemberNoCard')
   const unfold = (): void => {
     picking = !picking
     paint(g.id)
   }
   return html`
-    <button class="btn" id="groupAddMember" type="button" ?disabled=${isFull || !people.length} aria-expanded=${picking} @click=${unfold}>${label}</button>
+    <button class="btn" id="groupAddMember" type="button" ?disabled=${isFull || !offers} aria-expanded=${picking} @click=${unfold}>${label}</button>
     ${picking && people.length ? html`<p class="hint">${t('grp.namesShown')}</p><div class="group people" id="groupPicker">${repeat(people, (k) => k, (k) => html`
       <div class="row">${portrait(k)}<span class="words"><bdi>${nameOfKey(k)}</bdi></span>
         <button class="btn" type="button" aria-label=${of(t('grp.add'), k)}
-          @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>${others}` : nothing}`
+          @click=${() => done(g.id, groupAdd(g.id, k), t('grp.added'))}>${t('grp.add')}</button></div>`)}</div>` : nothing}
+    ${picking ? others : nothing}`
 }
 
 function member(g: GroupRecord, k: PeerKey): TemplateResult {

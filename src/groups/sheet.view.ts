@@ -23,8 +23,9 @@ export function showSheet(title: string, body: TemplateResult, actions: Template
 export const candidates = (): PeerKey[] => Object.keys(state.contacts).filter((k) => gAddEligible(k) && !state.contacts[k]!.groupOnly)
 
 /** Whoever wrote first is missing among them: what brings them there. */
-export const answerFirst = (): TemplateResult | undefined =>
-  Object.values(state.contacts).some(({ unknown, messages }) => unknown && messages.length) ? html`<p class="hint">${t('grp.answerFirst')}</p>` : undefined
+export const answerFirst = (inside: readonly PeerKey[] = []): TemplateResult | undefined =>
+  Object.entries(state.contacts).some(([k, { unknown, messages }]) => unknown && messages.length && !inside.includes(k))
+    ? html`<p class="hint">${t('grp.answerFirst')}</p>` : undefined
 
 export const portrait = (k: PeerKey): TemplateResult => html`
   <span class="avatar small" aria-hidden="true" style="--face:${colorOfKey(unhex(k))}">

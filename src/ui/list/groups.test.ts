@@ -68,6 +68,7 @@ test('whoever looks for somebody who wrote first reads what brings them into the
   expect([sheet.textContent!.includes(t('grp.answerFirst')), sheet.textContent!.includes(t('grp.noFullCardContacts'))]).toEqual([true, false])
   const { id } = groupCreate('Class', []) as { id: string }
   await openGroupManage(id)
+  sheet.querySelector<HTMLElement>('#groupAddMember')!.click()
   expect(sheet.textContent).toContain(t('grp.answerFirst'))
 })
 
