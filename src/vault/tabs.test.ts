@@ -141,22 +141,40 @@ describe('a killed browser', () => {
 })
 
 describe('two tabs', () => {
-  it('of which one wipes: the account that the other has begun since stays, however long the call for help takes', async () => {
+  it.each(['the call for help', 'emptying its store'])('of which one wipes: the account that the other has begun since stays, however long %s takes', async (slow) => {
     const chrome = browser()
     const open = await chrome.open()
     await open.start()
     await open.vault.saveAhead()
     await open.close()
     const locked = await chrome.open()
+    let hears = (): void => {}
+    const told = slow === 'emptying its store' ? new Promise<void>((resolve) => (hears = resolve)) : undefined
+    // Of the tab that was opened last.
+    const { plugIndexedDB } = await import('../base/indexed.ts')
+    plugIndexedDB({
+      open: (name: string, version: number) => chrome.indexed.open(name, version),
+      deleteDatabase(name: string) {
+        const request = {} as IDBOpenDBRequest
+        chrome.indexed.deleteDatabase(name).onsuccess = async (event) => {
+          await told
+          request.onsuccess!(event)
+        }
+        return request
+      },
+    } as IDBFactory)
     locked.vault.adoptPick(await locked.vault.vaultBootPick())
     locked.vault.forgetKeys()
     locked.vault.removeDeviceTraces()
     locked.vault.markWipe()
-    await locked.vault.vaultClearNative()
+    const cleared = locked.vault.vaultClearNative()
+    await (told ? settled() : cleared)
 
     const other = await chrome.open()
     expect(await other.start()).toBe('new')
     expect(await other.vault.saveAhead()).toBe(true)
+    hears()
+    await cleared
     await locked.vault.wipeReload()
     const next = await chrome.open()
     expect([await next.start(), next.state.myKey]).toEqual(['loaded', other.state.myKey])

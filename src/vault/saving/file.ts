@@ -92,7 +92,7 @@ const exchange = (next: (held: StoredCopy | Gone | undefined) => StoredCopy | Go
     }
   }, { strict: true })
 
-const put = (value: StoredCopy<RecordData> | Gone) =>
+const put = (value: StoredCopy<RecordData>) =>
   idbRun(NAME, STORE, 'readwrite', (store) => {
     store.put(value, KEY)
     // Committed by the browser itself: the last write of a closing page lands too.
@@ -129,7 +129,9 @@ export const indexedFile: VaultFile = {
     // The wipe of another tab or of the last run left its mark, and a new life may have begun under it.
     if (marked.ok && marked.value && 'next' in marked.value) return true
     const deleted = await idbDelete(NAME)
-    const markedAgain = await put(mark)
+    // With the wiped record gone, what lies there is the account that another tab has begun since: a busy device takes its time.
+    const isGone = marked.ok || deleted
+    const markedAgain = await exchange((held) => (held && isGone ? undefined : mark))
     return markedAgain.ok || (marked.ok && !deleted)
   },
   async swept() {
