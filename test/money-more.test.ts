@@ -111,7 +111,7 @@ test('small notes become one, a code is read by a camera, a higher fee brings wh
     await deed(anna, 'Активировать ваучер').click()
     await anna.fill('#w2-code', receipt)
     await next(anna).click()
-    await said(anna, 'Этот код уже использован').waitFor()
+    await said(anna, 'Этот перевод уже на вашем балансе').waitFor()
   }
   const stuck = async (): Promise<void> => {
     await clara.evaluate(() => void ((window as { lose?: boolean }).lose = true))

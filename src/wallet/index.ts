@@ -27,11 +27,15 @@ export function walletRoom(): Promise<WalletRoom> {
   }))
 }
 
-/** A transfer that was confirmed goes by itself, and a voucher is taken by itself, whether or not anybody looks. */
+/**
+ * A transfer that was confirmed goes by itself, and a voucher is taken by itself, whether or not anybody looks. But first this device has
+ * heard of the network as every other one: whoever asks for money right after a start tells relays that some waits.
+ */
 export function maybeWallet(): void {
   const { i = [], p = [] } = (state.nsVault.nsWallet2 ?? {}) as { i?: { err?: string }[]; p?: unknown[] }
   const waits = p.length > 0 || i.some(({ err }) => !err)
-  if (room?.state().isOpen || !waits || namesState().network !== 'ready' || !may('publish')) return
+  const { network, sync } = namesState()
+  if (room?.state().isOpen || !waits || network !== 'ready' || !sync?.agree || !may('publish')) return
   walletRoom().then((begun) => begun.open()).catch((error) => console.warn('Zelna: wallet:', messageOf(error)))
 }
 
