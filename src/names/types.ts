@@ -149,6 +149,8 @@ export interface OwnName {
   expiresAt?: number
   /** A longer lease was asked for, by a press or unasked, and is not there yet. */
   isRenewing?: true
+  /** What its person last asked of the registry came to nothing. */
+  hasFailed?: true
   /** The username that the profile shows, where there are several. */
   main?: boolean
   /** A change of `reach` or `about` that others do not see yet. */

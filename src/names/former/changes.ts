@@ -97,8 +97,10 @@ export class Changes {
   #refused(ref: string, { job, tries }: Change): void {
     if (job) this.#outbox.kill(job)
     changeFirst(ref, (name) => {
-      if (tries + 1 >= MOST_TRIES) delete name.change
-      else name.change = { ...name.change!, tries: tries + 1 }
+      if (tries + 1 >= MOST_TRIES) {
+        delete name.change
+        name.hasFailed = true
+      } else name.change = { ...name.change!, tries: tries + 1 }
       delete name.change?.job
       delete name.change?.serial
     })
@@ -123,8 +125,7 @@ export class Changes {
       const voucher = this.#outbox.find(name.forever)
       if (name.forever && (!voucher || voucher.dead || seconds() - (voucher.tookAt ?? Infinity) > SPEND_WAIT_S)) delete name.forever
       if (name.renewing && leaseUntil > name.renewing.from) {
-        delete name.renewing
-        delete name.renewAt
+        for (const done of ['renewing', 'renewAt', 'hasFailed'] as const) delete name[done]
       }
     })
   }

@@ -19,7 +19,7 @@ import { Changes } from './changes.ts'
 import { Claims, newSeeking } from './claims.ts'
 import { Outbox } from './outbox.ts'
 import {
-  ADOPTED, changeFirst, changeFirstOwn, findFirst, firstNames, firstOwn, GIVEN, hashAt, type FirstName, type FirstOwn,
+  ADOPTED, changeFirst, changeFirstOwn, findFirst, firstNames, firstOwn, FREE_TIER, GIVEN, hashAt, type FirstName, type FirstOwn,
 } from './record.ts'
 import { isForever, Renewals } from './renewals.ts'
 import { readFirst, writeFirst } from './rules/codes.ts'
@@ -34,8 +34,6 @@ const DAY = 86_400
 const TICK_MS = 15_000
 /** A place shown to somebody is good for so long. */
 const GIVEN_S = 30 * DAY
-/** Names of five letters and more are paid by work alone. */
-const FREE_TIER = 4
 /** Keys that may have been given away beyond those that the record knows. */
 const AHEAD = { own: 64, given: 32, adopted: 8 }
 const CHANGES = 4
@@ -138,7 +136,13 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
   }
   const own = beginOwn({ ...ground, road }, disk, {
     claiming: claims, free: FREE_TIER, seen: changes.seen, finding: FINDING,
-    quote: async () => (vouchers.canSpend ? { ok: true, price: '1', keep: '0', warn: ['voucher'], etaMs: 0 } : { err: 'unsupported' }),
+    async quote() {
+      // Without the rules nobody can say that it is impossible.
+      if (!(await chain.readRules().catch(() => undefined))) return { err: 'offline' }
+      if (!vouchers.canSpend) return { err: 'unsupported' }
+      if (notes.live.length) return { ok: true, price: '1', keep: '0', warn: ['voucher'], etaMs: 0 }
+      return { err: wallet.state.activating ? 'busy' : 'insufficient' }
+    },
   })
 
   const ends = new Ends()
@@ -154,8 +158,8 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
   const tend = (name: string, due: () => Iterable<string>, run: (item: string) => Promise<void>): Clock =>
     ends.own(job({ name, needs: 'publish', due, run }))
   const sends = tend('entries of names', () => outbox.due(), (id) => outbox.step(id))
-  tend('keys of names', () => changes.due(), (ref) => changes.step(ref))
-  tend('leases of names', () => renewals.due(), (ref) => renewals.step(ref))
+  tend('keys of names', () => changes.due(), (ref) => changes.step(ref).then(moved))
+  tend('leases of names', () => renewals.due(), (ref) => renewals.step(ref).then(moved))
   tend('vouchers', () => (now() >= tickAt ? ['vouchers'] : []), async () => {
     tickAt = now() + TICK_MS
     await opened
@@ -189,7 +193,10 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
   }
   async function open(ref: string, to?: NonNullable<FirstName['change']>['to']): Promise<Done> {
     if (chain.network === 'none') return { err: 'offline' }
-    changeFirst(ref, (name) => void (name.change = { at: seconds(), tries: 0, ...(to && { to }) }))
+    changeFirst(ref, (name) => {
+      delete name.hasFailed
+      name.change = { at: seconds(), tries: 0, ...(to && { to }) }
+    })
     const undo = (): Done => {
       changeFirst(ref, (name) => void delete name.change)
       return { err: 'readonly' }
@@ -210,11 +217,16 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
       const { label, zone } = shown
       const name = firstNames().find((name) => name.label === label && name.zone === zone)!
       const { expiresAt, ...rest } = shown
-      return isForever(name) || name.forever ? rest : shown
+      return {
+        ...rest, ...(!isForever(name) && !name.forever && { expiresAt }), ...(name.renewing && { isRenewing: true as const }),
+        ...(name.hasFailed && { hasFailed: name.hasFailed }),
+      }
     }),
     async renew(ref) {
       if (!may('represent')) return { err: 'readonly' }
-      return renewals.renew(ref)
+      const done = renewals.renew(ref)
+      moved()
+      return done
     },
 
     async rotate(ref) {
@@ -283,7 +295,7 @@ export function beginFirst(ground: Ground, chain: FirstChain, disk: Disk = realD
     },
 
     vouchers: {
-      state: () => wallet.state, check: (text) => wallet.check(text), enter: (text) => wallet.enter(text), receiveCode: () => wallet.receiveCode(),
+      state: () => wallet.state, check: (text) => wallet.check(text), enter: (text, isForName) => wallet.enter(text, isForName), receiveCode: () => wallet.receiveCode(),
       give: (code) => wallet.give(code),
       async applyTo(ref) {
         if (!may('represent')) return { err: 'readonly' }

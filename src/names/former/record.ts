@@ -11,6 +11,9 @@ export const GIVEN = 0x4000_0000
 /** Numbers of names that were given to the account. */
 export const ADOPTED = 0x2000_0000
 
+/** Names of five letters and more are paid by work alone. */
+export const FREE_TIER = 4
+
 /** A claim on its way. Times in Unix seconds. */
 export interface Seeking {
   by: 'work' | 'voucher'
@@ -77,6 +80,8 @@ export interface FirstName extends KeptName {
   renewing?: Renewing
   /** A voucher on its way that makes it permanent. */
   forever?: Hex
+  /** New keys, a transfer or a renewal that the registry never took. It stays until something is asked again, or the name is renewed. */
+  hasFailed?: true
   /** How often a name that was given was moved to a key of one's own, unasked. */
   moved?: number
 }

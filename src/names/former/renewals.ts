@@ -99,6 +99,7 @@ export class Renewals {
       else {
         delete name.renewing
         name.renewAt = seconds() + DAY
+        name.hasFailed = true
       }
     })
   }
@@ -107,7 +108,10 @@ export class Renewals {
   renew(ref: string): Done {
     const name = findFirst(ref)
     if (!name?.held || isForever(name)) return { err: 'gone' }
-    changeFirst(ref, (name) => void (name.renewing = { ...(name.renewing ?? { at: seconds(), from: name.held!.leaseUntil, tries: 0 }), urgent: true }))
+    changeFirst(ref, (name) => {
+      delete name.hasFailed
+      name.renewing = { ...(name.renewing ?? { at: seconds(), from: name.held!.leaseUntil, tries: 0 }), urgent: true }
+    })
     return { ok: true }
   }
   end(): void {

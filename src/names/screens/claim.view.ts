@@ -47,7 +47,20 @@ export interface ClaimSheet {
   closed?(): void
 }
 
-export const isFree = (label: string): boolean => tierOf(label) === FREE_TIER
+/** How short names are paid in a network without money: with vouchers, one for each. */
+export interface Vouchers {
+  /** Names from this tier on are free. */
+  freeTier: number
+  /** What whoever spends one agrees to. `isSeen`: the name is known to be free. */
+  terms(isSeen: boolean): TemplateResult
+  button(): string
+  /** There is none. `take`: once there is. */
+  enter(take: () => void): void
+}
+let vouchers: Vouchers | undefined
+export const plugVouchers = (way: Vouchers): void => void (vouchers = way)
+
+export const isFree = (label: string): boolean => tierOf(label) >= (vouchers?.freeTier ?? FREE_TIER)
 
 export class Claim {
   readonly sheet: Sheet
@@ -144,7 +157,8 @@ export class Claim {
     if (!this.#find()) this.#followed = undefined
     this.#offer = 'price' in answer && this.#ref === ref ? { ref, ...(answer as unknown as Omit<Offer, 'ref'>) } : undefined
     const trouble = this.#offer ? undefined : troubleOf(answer)
-    if (trouble) toast(trouble)
+    if (vouchers && 'err' in answer && answer.err === 'insufficient') vouchers.enter(() => void this.#register(terms, ['voucher']))
+    else if (trouble) toast(trouble)
     this.sheet.paint()
   }
 
@@ -236,8 +250,9 @@ export class Claim {
       <div class="card">
         ${head(this.#how.id, this.#how.title())}
         <p class="claimed">${written(ref)}</p>
-        <p class="claimed">${withUnit(t('ns.reg2.price', { v: price }))}</p>
-        <p class="hint">${withUnit(t('ns.reg2.keep', { v: keep }))}</p>
+        ${vouchers?.terms(this.#availability === 'free') ?? html`
+          <p class="claimed">${withUnit(t('ns.reg2.price', { v: price }))}</p>
+          <p class="hint">${withUnit(t('ns.reg2.keep', { v: keep }))}</p>`}
         ${etaMs ? html`<p class="hint">${t('ns.reg2.proofTime', { time: roughly(etaMs / 1000) })}</p>` : nothing}
         <div class="lines">${warningTexts(warn).map((one) => line('warning', one, 'warn'))}</div>
         <div class="actions foot">
@@ -245,7 +260,7 @@ export class Claim {
             this.#offer = undefined
             this.sheet.paint()
           }}>${t('common.cancel')}</button>
-          <button class="btn primary" type="button" ?disabled=${this.#isAsking} @click=${pay}>${t('ns.reg2.payBtn')}</button>
+          <button class="btn primary" type="button" ?disabled=${this.#isAsking} @click=${pay}>${vouchers?.button() ?? t('ns.reg2.payBtn')}</button>
         </div>
       </div>`
   }

@@ -19,9 +19,8 @@ export function rows(): readonly NamesRow[] {
 }
 
 export function wire(): void {
-  // Below all others: it leads into them.
-  makeVouchers()
   wireToday()
+  makeVouchers()
   void tellReset()
   namesMoved.on(() => void tellReset())
 }

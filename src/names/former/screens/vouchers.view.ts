@@ -6,14 +6,17 @@ import { t } from '../../../base/text.ts'
 import { now } from '../../../base/time.ts'
 import { copyText, icon, type IconName } from '../../../kit/index.view.ts'
 import { namesState } from '../../now.ts'
+import { plugVouchers } from '../../screens/claim.view.ts'
 import { codeField } from '../../screens/code.view.ts'
 import { count, fullDate } from '../../screens/figures.ts'
 import { openNick } from '../../screens/nick.view.ts'
+import { failure } from '../../screens/lease.view.ts'
 import { reasonText } from '../../screens/reasons.ts'
 import { head, line, makeSheet, written, type Sheet, type Tone } from '../../screens/sheet.view.ts'
 import type { Done, OwnName } from '../../types.ts'
 import { firstRoom } from '../room.ts'
 import type { FirstRoom } from '../own.ts'
+import { FREE_TIER } from '../record.ts'
 import type { Checked, Verdict } from '../vouchers/wallet.ts'
 import { say, words } from './words.ts'
 
@@ -35,6 +38,8 @@ let choice = 'keep'
 let made = ''
 let trouble = ''
 let chosen = ''
+/** Somebody chose a name that costs one. */
+let takeName: (() => void) | undefined
 /** An answer to an earlier question counts no more. */
 let asked = 0
 
@@ -42,6 +47,17 @@ const room = (): FirstRoom => firstRoom()!
 
 export function makeVouchers(): void {
   sheet = makeSheet(ID, card, () => turnTo('home'))
+  plugVouchers({
+    freeTier: FREE_TIER,
+    terms: (isSeen) => html`<p class="hint">${say(words.spends)}</p>${isSeen ? nothing : line('warning', say(words.risk), 'warn')}${line('shield', anonymity())}`,
+    button: () => say(words.take),
+    enter(take) {
+      openVouchers()
+      turnTo('enter')
+      choice = 'new'
+      takeName = take
+    },
+  })
 }
 export function openVouchers(): void {
   turnTo('home')
@@ -56,6 +72,7 @@ function turnTo(next: Pane, about = ''): void {
   result = undefined
   choice = 'keep'
   chosen = about
+  takeName = undefined
   sheet.paint()
 }
 
@@ -189,7 +206,7 @@ function enter(): TemplateResult {
     <div role="status">${standing()}</div>
     ${meaning()}
     ${isUsable() ? uses() : nothing}
-    ${foot(button(t('common.cancel'), () => turnTo('home')), button(say(isKept ? words.save : choice === 'new' ? words.pick : words.apply), take, 'primary', !isUsable()))}`
+    ${foot(button(t('common.cancel'), () => turnTo('home')), button(say(isKept ? words.save : choice === 'new' ? takeName ? words.take : words.pick : words.apply), take, 'primary', !isUsable()))}`
 }
 
 /** Spending cannot be taken back, so no name is ever chosen beforehand. */
@@ -214,8 +231,8 @@ function uses(): TemplateResult {
 /** The field is emptied once the code was taken, not before: without it the person would have nothing. */
 async function take(): Promise<void> {
   if (!isUsable()) return
-  const [mine, use] = [asked, onlyKept() ? 'keep' : choice]
-  const done: Done = await room().vouchers.enter(text).catch(() => ({ err: 'generic' }))
+  const [mine, use, go] = [asked, onlyKept() ? 'keep' : choice, takeName]
+  const done: Done = await room().vouchers.enter(text, use !== 'keep').catch(() => ({ err: 'generic' }))
   if ('err' in done) {
     if (mine === asked) result = isVerdict(done.err) ? { res: done.err } : { res: 'fail', why: done.err }
     return sheet.paint()
@@ -223,8 +240,9 @@ async function take(): Promise<void> {
   if (mine === asked) turnTo('home')
   if (use === 'keep') return toast(say(words.saved))
   if (use === 'new') {
-    toast(say(words.savedPick))
     sheet.close()
+    if (go) return go()
+    toast(say(words.savedPick))
     return openNick()
   }
   await applyTo(use)
@@ -264,6 +282,7 @@ async function giveIt(): Promise<void> {
 
 const keys = (): TemplateResult => html`
   <p class="claimed">${written(chosen)}</p>
+  ${owned().filter((name) => refOf(name) === chosen).map(failure)}
   ${mayBePermanent() ? html`<div class="tools"><button class="btn" type="button" @click=${() => void makePermanent()}>${icon('ticket')}<span>${say(words.apply)}</span></button></div>` : nothing}
   <div class="tools"><button class="btn" type="button" @click=${() => void rotate()}>${icon('refresh')}<span>${say(words.rotate)}</span></button></div>
   <p class="hint">${say(words.rotateHint)}</p>
@@ -277,7 +296,7 @@ async function makePermanent(): Promise<void> {
     choice = name
     return sheet.paint()
   }
-  if (await uiConfirm(say(words.permQ, { name }), { ok: say(words.apply) })) await applyTo(name)
+  if (await uiConfirm(`${say(words.permQ, { name })}\n\n${say(words.spends)} ${anonymity()}`, { ok: say(words.apply) })) await applyTo(name)
 }
 
 async function rotate(): Promise<void> {

@@ -73,6 +73,7 @@ export const words = {
   keep: { ru: 'Сохранить на потом', en: 'Keep for later' },
   keepHint: { ru: 'Ваучер не сгорает.', en: 'Vouchers don’t expire.' },
   save: { ru: 'Сохранить', en: 'Save' },
+  take: { ru: 'Занять навсегда', en: 'Take it forever' },
   pick: { ru: 'Выбрать имя', en: 'Choose a name' },
   apply: { ru: 'Сделать навсегда', en: 'Make permanent' },
   saved: { ru: 'Ваучер сохранён', en: 'Voucher saved' },
@@ -91,8 +92,11 @@ export const words = {
   given: { ru: 'Передано', en: 'Sent' },
 
   // Names that change hands
-  permQ: {
-    ru: 'Сделать {name} навсегда? На это уйдёт один ваучер. Отменить нельзя.', en: 'Make {name} permanent? This uses one voucher and can’t be undone.',
+  permQ: { ru: 'Сделать {name} навсегда?', en: 'Make {name} permanent?' },
+  spends: { ru: 'На это уйдёт один ваучер. Отменить нельзя.', en: 'This uses one voucher and can’t be undone.' },
+  risk: {
+    ru: 'Проверить имя заранее сейчас нельзя. Если оно уже занято, ваучер может не вернуться.',
+    en: 'The name can’t be checked in advance right now. If it’s already taken, the voucher may not come back.',
   },
   keys: { ru: 'Ключи и передача', en: 'Keys and transfer' },
   rotate: { ru: 'Сменить ключи', en: 'Rotate keys' },

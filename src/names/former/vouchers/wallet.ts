@@ -128,8 +128,8 @@ export class Wallet {
     }
   }
 
-  /** It is the account's own as soon as this is true, whether or not anybody could check it yet. */
-  async enter(text: string): Promise<Done> {
+  /** It is the account's own as soon as this is true, whether or not anybody could check it yet. `isForName`: it is spent right away. */
+  async enter(text: string, isForName = false): Promise<Done> {
     if (!may('represent')) return { err: 'readonly' }
     const code = parse(text)
     if (typeof code === 'string') return { err: code }
@@ -140,6 +140,8 @@ export class Wallet {
     if (st === 'wait' && this.#notes.has(SET.notes, c) && !this.#notes.has(SET.spent, nf)) this.#notes.change(c, (note) => void (note.st = 'live'))
     if (!(await this.#disk.saveAhead())) return { err: 'readonly' }
     const isLive = this.#notes.find(c)?.st === 'live'
+    // Under way to a place of one's own it could pay for nothing.
+    if (isForName) this.#moveAt = seconds() + APART_S
     void (isLive ? Promise.resolve() : this.#notes.sync()).then(() => this.#rescue(), () => {})
     this.#moved()
     return { ok: true }
