@@ -223,6 +223,12 @@ describe('a voucher', () => {
     const again = anna.own.vouchers.check(text)
     await pass(5)
     expect(await again).toMatchObject({ res: 'spent' })
+    // Nor is one a wrong code that was made since the lists were read.
+    const { text: next } = cash()
+    await pass(660)
+    const young = anna.own.vouchers.check(next)
+    await pass(5)
+    expect(await young).toMatchObject({ res: 'ok' })
   })
 
   test('is rescued from its giver even where the disk refused once', async () => {

@@ -101,7 +101,9 @@ export class Wallet {
     if (code.kind === 'ZX1R') return { res: 'bad' }
     const kind = code.kind === 'ZV1N' ? 'N' : 'M'
     const sets: SetNumber[] = kind === 'N' ? [SET.notes, SET.spent] : [SET.coins, SET.converted]
-    const isFresh = sets.every((set) => this.#notes.isFresh(set)) || (await withTimeout(this.#notes.sync(sets), CHECK_MS).then(() => true, () => false))
+    const made = hex(code.kind === 'ZV1N' ? noteOf(code.nk, code.rk).commitment : coinOf(code.key))
+    // One that no list has may have been made since.
+    const isFresh = (sets.every((set) => this.#notes.isFresh(set)) && this.#notes.has(sets[0]!, made)) || (await withTimeout(this.#notes.sync(sets), CHECK_MS).then(() => true, () => false))
     if (!isFresh) return { res: 'okLater', kind }
     if (code.kind === 'ZV1N') {
       const { commitment, nullifier } = noteOf(code.nk, code.rk)
