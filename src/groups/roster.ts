@@ -84,6 +84,10 @@ function foldEvents(chain: Chain, creator: PeerKey | null, events: GroupRecord['
   }
 }
 
+/** When whoever brought them in signed it. */
+export const addedAt = (g: GroupRecord, k: PeerKey): number =>
+  g.invited[k]?.ts ?? readEvent(unhex(g.log[foldChain(g).added.get(k) ?? 0]!.wire))?.ts ?? Infinity
+
 /** By the creator, who alone brings them back. */
 export function isRemoved(g: GroupRecord, k: PeerKey): boolean {
   const { added, removed } = foldChain(g)

@@ -2,7 +2,7 @@
 import { dec, hex, readU32le } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
-import { mid, now } from '../base/time.ts'
+import { DAY_MS, mid, now } from '../base/time.ts'
 import { eraseSent } from '../files/index.ts'
 import { announce, expiryFor, incoming, isInSight, isLookedAt, isRead, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
@@ -18,6 +18,7 @@ import { gDelFrame, gReadMessage, type GroupFrame, type GroupMessage } from './f
 import { hasHeard, takeCounter } from './kept.ts'
 import { recipients } from './members.ts'
 import { screens } from './ports.ts'
+import { addedAt } from './roster.ts'
 import { sharedId, TEXT_UNITS } from './wording.ts'
 
 const LIVE_MAX = 500
@@ -142,6 +143,19 @@ export function creatorCalled(g: GroupRecord): void {
     else retryGroupMessage(g.id, m)
   }
   void flushGroups()
+}
+
+/**
+ * Others brought them in before this device heard of it: they read what was said here since. No wrong clock shows them what was said
+ * days ago. `known`: the members of before.
+ */
+export function tellNewcomers(g: GroupRecord, known: readonly PeerKey[]): void {
+  for (const k of recipients(g).filter((one) => !known.includes(one))) {
+    const since = Math.max(addedAt(g, k), now() - DAY_MS)
+    for (const m of g.messages) {
+      if (m.who === 'me' && m.ctr !== undefined && !m.failed && m.ts >= since && (m.gFail || !m.pending)) markOwed(m, [...m.gFail ?? [], k])
+    }
+  }
 }
 
 // ── Hearing ──────────────────────────────────────────────────────────────────────────────────────────────────────
