@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { enc, hex, readU32le, unhex } from '../base/bytes.ts'
 import { sha256 } from '../core/index.ts'
-import { plugSurroundings, roundPlayed, wrapReplyBytes } from '../messaging/index.ts'
+import { plugSurroundings, wrapReplyBytes } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, Message } from '../state/types.ts'
 import { markLeft, markWaiting, startLifetime } from '../store/index.ts'
@@ -82,21 +82,19 @@ test('a creator who takes back what went again under another number reaches also
   expect([g.messages, told]).toEqual([[], [[1, true], [300, true]]])
 })
 
-test('in a group whose messages disappear a file has its time once it is here, and a round film once it is played', () => {
+test('in a group whose messages disappear a file has its time once it is here, a round film too', () => {
   g.disappearTtl = 1
   hears(1, 'hello')
-  const file = (ctr: number, vnote: boolean) =>
-    hear(g, bert.key, gReadFrame(gMsgFrame(g, ctr, ctr, 0, 0, enc('')))!, () => ({ loc: { id: 'x' }, file: { name: 'film', vnote } }))
-  file(2, false)
-  file(3, true)
+  for (const vnote of [false, true]) {
+    const frame = gReadFrame(gMsgFrame(g, 2 + +vnote, 2 + +vnote, 0, 0, enc('')))!
+    hear(g, bert.key, frame, () => ({ loc: { id: 'x' }, file: { name: 'film', vnote } }))
+  }
   expect(g.messages.map(({ expiry }) => !!expiry)).toEqual([true, false, false])
   for (const m of g.messages.slice(1)) {
     delete m.loc
     m.file!.id = `id${m.ctr}`
     startLifetime(m)
   }
-  expect(g.messages.map(({ expiry }) => !!expiry)).toEqual([true, true, false])
-  roundPlayed('id3')
   expect(g.messages.every(({ expiry }) => expiry)).toBe(true)
 })
 

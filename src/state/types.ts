@@ -95,6 +95,8 @@ export interface Message {
   /** Lifetime; with `ttlView` it counts from the moment the reader sees the message. */
   ttlMs?: number
   ttlView?: boolean
+  /** A peer's round film that was not played yet: so long it stays once it plays. */
+  playMs?: number
   reply?: Quote
   /** A bot's own id for its message. */
   cmid?: string

@@ -18,23 +18,38 @@ export const dissolving = new Set<string>()
 /** The earliest time known; 0 makes the next sweep look at everything. */
 let nextExpiryAt = 0
 let sweptAt = 0
-recordReplaced.on(() => (nextExpiryAt = 0))
+recordReplaced.on(() => {
+  nextExpiryAt = 0
+  // Round films of earlier versions knew no time but that of their first play.
+  for (const m of everyMessage()) {
+    if (m.who !== 'them' || !m.file?.vnote || !m.ttlView || m.expiry || m.playMs) continue
+    m.playMs = m.ttlMs!
+    delete m.ttlMs
+  }
+})
 
 /** Whoever sets an `expiry` tells it here. */
 export function armSweep(expiry: number | undefined): void {
   if (expiry && expiry < nextExpiryAt) nextExpiryAt = expiry
 }
 
-/** A disappearing message that only needs to be looked at: a file not before it is here, and a round film with its first play. */
-export function awaitsLook(m: Message, played = false): boolean {
-  const waits = m.who === 'them' && (m.file?.vnote ? !played : !!m.loc && !m.file?.id)
-  return !!m.ttlMs && !m.expiry && !waits
-}
+/** A disappearing message that only needs to be looked at: a file not before it is here. */
+export const awaitsLook = (m: Message): boolean => !!m.ttlMs && !m.expiry && !(m.who === 'them' && m.loc && !m.file?.id)
 
 /** It was seen, and its time begins. False: it had begun, or cannot yet. */
-export function startLifetime(m: Message, played = false): boolean {
-  if (!awaitsLook(m, played)) return false
+export function startLifetime(m: Message): boolean {
+  if (!awaitsLook(m)) return false
   m.expiry = now() + m.ttlMs!
+  armSweep(m.expiry)
+  return true
+}
+
+/** A round film plays for the first time. It goes with its chat's timer all the same, should that end before. */
+export function startPlayed(m: Message): boolean {
+  if (!m.playMs) return false
+  m.ttlMs = m.playMs
+  delete m.playMs
+  m.expiry = Math.min(m.expiry ?? Infinity, now() + m.ttlMs)
   armSweep(m.expiry)
   return true
 }

@@ -31,7 +31,7 @@ const moving = new WeakSet<Message>()
 const mayMove = (): boolean => may('archive') && restoring._blobRestoring === 0
 
 /** An archived message would outlive its timer: the sweep of expired ones watches the live lists only. */
-const isTimed = (m: Message): boolean => !!m.expiry || !!(m.ttlView && m.ttlMs)
+const isTimed = (m: Message): boolean => !!m.expiry || !!m.playMs || !!(m.ttlView && m.ttlMs)
 
 /**
  * Deletes the older messages of a chat. False: the store did not confirm it. The record then remembers to try again, and

@@ -3,7 +3,7 @@ export { plugStore } from './ports.ts'
 
 // Lines of a conversation
 export { addMessage, addNote, ensureContact } from './messages.ts'
-export { armSweep, awaitsLook, dissolving, startLifetime, sweepExpired } from './expiry.ts'
+export { armSweep, awaitsLook, dissolving, startLifetime, startPlayed, sweepExpired } from './expiry.ts'
 export { messageGone, unquote } from './quotes.ts'
 export {
   fateOf, linkIsHere, markCame, markLeft, markLinked, markNumbered, markOwed, markSealedFor, markSent, markStopped, markStuck, markUnreadable, markUploading,

@@ -13,7 +13,7 @@ import { ports } from '../ports.ts'
 import { noteArrival } from '../records.ts'
 import { byOlderRoad, olderRoad } from '../road.ts'
 import type { FileLink } from '../types.ts'
-import { fileOf, lifetimeOf, metaIn } from './described.ts'
+import { fileOf, lifetimeOf, metaIn, playTimeOf } from './described.ts'
 import { fetchFile } from './download.ts'
 
 const AUTO_PICTURE = 4 * 2 ** 20
@@ -82,7 +82,7 @@ export function showFile(
 ): Message {
   const m = addMessage(peer, 'them', '', 0, psk)!
   delete m.text
-  Object.assign(m, { file: { ...fileOf(meta), fid, ...(id && { id }) }, ...(loc && { loc }), ...(rctr && { rctr: rctr >>> 0 }) })
+  Object.assign(m, { file: { ...fileOf(meta), fid, ...(id && { id }) }, ...playTimeOf(meta), ...(loc && { loc }), ...(rctr && { rctr: rctr >>> 0 }) })
   stampLifetime(peer, m, lifetimeOf(meta))
   save('f2')
   incoming(peer)

@@ -201,13 +201,13 @@ async function noteGone(m: Message): Promise<void> {
 }
 
 /** For a retry and for forwarding: the file of a message as it lies here. */
-export async function fromStored({ file, ttlMs }: Message): Promise<PreparedFile | null> {
+export async function fromStored({ file, ttlMs, playMs = ttlMs }: Message): Promise<PreparedFile | null> {
   const bytes = file?.id ? await blobFromStored(file.id, file.chunks, file.mime) : null
   if (!bytes || !file) return null
   const dur = file.dur ?? 0
   const poster = file.vid ? await loadFileBytes(posterKey(file.id!)) : null
   const as: FileKind | undefined = file.voice ? { kind: 'voice', dur, wave: file.wave ?? [] }
-    : file.vnote ? { kind: 'note', dur, vttl: Math.round((ttlMs ?? 0) / 1000) || VN_VIEW_SECS }
+    : file.vnote ? { kind: 'note', dur, vttl: Math.round((playMs ?? 0) / 1000) || VN_VIEW_SECS }
       : file.vid ? { kind: 'video', ...(dur && { dur }), ...(file.th && { th: file.th }) } : undefined
   return {
     bytes, name: file.name || 'file', mime: file.mime || 'application/octet-stream', ...(file.w && file.h && { w: file.w, h: file.h }),

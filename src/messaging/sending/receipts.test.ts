@@ -143,7 +143,7 @@ test('a file begins to vanish once it is here, not while it waits for a press or
 
 describe('a round film', () => {
   const film = (more: Partial<Message>): Message =>
-    ({ who: 'them', ts: 1, id: 'x', file: { id: 'here', fid: '0a0b0c0d', vnote: true }, ttlMs: 30_000, ttlView: true, ...more })
+    ({ who: 'them', ts: 1, id: 'x', file: { id: 'here', fid: '0a0b0c0d', vnote: true }, playMs: 30_000, ...more })
   const receipts = () => vi.mocked(sendFrame).mock.calls.map(([, frame]) => unpad(frame).slice(1))
   const upTo = (number: number, ...films: number[]) => gConcat(Uint8Array.of(READ), u32le(number), Uint8Array.from(films))
 
@@ -163,8 +163,20 @@ describe('a round film', () => {
     expect([m.expiry, receipts().length]).toEqual([Date.now() + 21_000, 2])
   })
 
+  test('goes with all else where the chat disappears, played or not, and with its own seconds if they end before', async () => {
+    const films = ['unplayed', 'played', 'played late'].map((id) => film({ id, file: { id, fid: '0a0b0c0d', vnote: true }, ttlMs: 60_000, ttlView: true }))
+    anna.messages.push(...films)
+    await maybeSendRead(ANNA)
+    const seen = Date.now()
+    roundPlayed('played')
+    await vi.advanceTimersByTimeAsync(50_000)
+    roundPlayed('played late')
+    expect(films.map(({ expiry }) => expiry! - seen)).toEqual([60_000, 30_000, 60_000])
+    expect(receipts()[0]).toEqual(upTo(3, 10, 11, 12, 13, 10, 11, 12, 13, 10, 11, 12, 13))
+  })
+
   test('that a receipt leaves out stays unseen for its sender, with all around it read', () => {
-    anna.messages.push(film({ who: 'me', sctr: 1 }), { who: 'me', text: 'later', ts: 2, id: 'y', sctr: 2 })
+    anna.messages.push(film({ who: 'me', sctr: 1, playMs: undefined, ttlMs: 30_000, ttlView: true }), { who: 'me', text: 'later', ts: 2, id: 'y', sctr: 2 })
     const [mine, text] = anna.messages as [Message, Message]
     handleReadReceipt(ANNA, upTo(3, 1, 2, 3, 4, 10, 11, 12, 13))
     expect([mine.read, mine.expiry, text.read]).toEqual([undefined, undefined, true])

@@ -8,7 +8,7 @@ import { markDirty } from '../../base/screens.ts'
 import { anyReady } from '../../net/index.ts'
 import { state } from '../../state/state.ts'
 import type { Contact, ConversationKey, Hex, Message, PeerKey } from '../../state/types.ts'
-import { awaitsLook, startLifetime } from '../../store/index.ts'
+import { awaitsLook, startLifetime, startPlayed } from '../../store/index.ts'
 import { amSecondary, save } from '../../vault/index.ts'
 import { memory } from '../memory.ts'
 import { wireOutCtl } from '../payload/layer.ts'
@@ -64,7 +64,7 @@ function highestSeen(key: PeerKey): number {
 
 /** Round films that lie in the chat and were never played: a receipt covers all up to its number, and names those that it leaves out. */
 function unplayed(c: Contact): Uint8Array {
-  const ids = c.messages.flatMap(({ who, file, ttlView, expiry }) => (who === 'them' && file?.vnote && ttlView && !expiry ? file.fid ?? [] : []))
+  const ids = c.messages.flatMap(({ file, playMs }) => (playMs ? file?.fid ?? [] : []))
   return gConcat(...ids.filter((id) => /^[0-9a-f]{8}$/.test(id)).map(unhex))
 }
 
@@ -72,12 +72,12 @@ function unplayed(c: Contact): Uint8Array {
 const SHUT = 0xffffffff
 const thrownAway = ({ shut }: Contact): Uint8Array => (shut ? gConcat(u32le(SHUT), ...shut.map(u32le)) : new Uint8Array())
 
-/** A round film plays, in whichever chat: now its time begins, and its sender learns that it was seen. */
+/** A round film plays, in whichever chat: now its seconds begin, and its sender learns that it was seen. */
 export function roundPlayed(id: string): void {
   if (amSecondary()) return
-  for (const [key, { messages }] of Object.entries({ ...state.contacts, ...state.groups })) {
-    const m = messages.find(({ who, file }) => who === 'them' && file?.id === id)
-    if (!m || !startLifetime(m, true)) continue
+  for (const [key, { messages }] of Object.entries(state.contacts)) {
+    const m = messages.find(({ file }) => file?.id === id)
+    if (!m || !startPlayed(m)) continue
     // The same number goes once more, without this film behind it.
     delete state.lastReadSent[key]
     save('viewed')

@@ -9,7 +9,7 @@ vi.mock('../../store/files/display.ts', () => ({ blobUrlFor: async () => 'blob:f
 let film: Message
 beforeEach(() => {
   clearState()
-  film = { who: 'them', ts: 1, id: 'x', file: { id: 'here', fid: '0a0b0c0d', vnote: true, dur: 9 }, ttlMs: 30_000, ttlView: true }
+  film = { who: 'them', ts: 1, id: 'x', file: { id: 'here', fid: '0a0b0c0d', vnote: true, dur: 9 }, playMs: 30_000 }
   state.contacts['a'] = { name: 'Anna', lastSeen: 0, unread: 0, messages: [film] }
 })
 const shown = (width: number): [HTMLElement, HTMLVideoElement] => {

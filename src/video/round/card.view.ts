@@ -52,9 +52,8 @@ export function renderVideoNoteCard(m: Message): HTMLElement {
   // Some engines play the sound of a film whose pictures they cannot read.
   player.onloadedmetadata = () => void (player.videoWidth || say('vnote.cantPlay'))
   sync()
-  const isSeen = m.who === 'me' ? !!m.read : !!m.expiry
   card.append(player, button, make('span', 'vchip', fmtDur(file.dur ?? 0)))
-  if (!isSeen && m.ttlView) card.append(sign('eye', t('vnote.viewOnce'), 'vonce'))
+  if (m.who === 'me' ? m.ttlView && !m.read : m.playMs) card.append(sign('eye', t('vnote.viewOnce'), 'vonce'))
   if (!player.src) void blobUrlFor(file.id!, file.mime).then((url) => {
     if (url) player.src = url
     else say('vnote.unavail')
