@@ -69,13 +69,14 @@ function forgetRevoked(gone: readonly number[]): void {
   save('invites')
 }
 
-/** One relay's yes is enough: the order carries the owner's signature, and relays pass it on. */
+/** One relay's yes is enough: the order carries the owner's signature, and relays pass it on. So all are looked into before the first hears it. */
 async function deleteQueueAll(label: number, among: readonly RelayEntry[] = relays): Promise<boolean> {
+  const asked = among.filter(({ anonCh }) => anonCh.ready())
+  await lastLook(label, asked).catch(() => {})
   let confirmed = false
-  for (const relay of among) {
-    if (!relay.anonCh.ready() || !state.account) continue
+  for (const relay of asked) {
+    if (!state.account) break
     try {
-      await lastLook(label, relay)
       const request = req_delete_queue(state.account, BigInt(label), unhex(relay.key))
       if (resp_is_ok(await relay.anonCh.rpc(request))) confirmed = true
     } catch {
