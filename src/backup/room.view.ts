@@ -4,6 +4,7 @@ import { t } from '../base/text.ts'
 import { sleep } from '../base/time.ts'
 import { el } from '../kit/index.view.ts'
 import { callsAllowed } from '../net/index.ts'
+import { run } from '../state/run.ts'
 import { importNewsTold, type ImportNews } from './importing/mark.ts'
 import { wireMove } from './move/move.view.ts'
 import { backupPassFlow } from './password.view.ts'
@@ -30,7 +31,8 @@ export function wire(): void {
     backupPassFlow,
     transferOpen: () => !!el('mTransfer')?.classList.contains('show'),
     reload: () => location.reload(),
-    holdPage: (on) => void (onbeforeunload = on ? (event) => event.preventDefault() : null),
+    // Behind the emergency password, typed in another tab, no question may keep this one on the screen.
+    holdPage: (on) => void (onbeforeunload = on ? (event) => run._wiped || event.preventDefault() : null),
     progress: realProgress,
   })
   wireMove()
