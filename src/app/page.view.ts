@@ -28,4 +28,5 @@ export function stripTypingAids(): void {
 /** On a weak device, when its owner chose so: no blur, shadows or animations, from the first frame on. */
 export function economyMode(): void {
   document.body.classList.toggle('lowpower', device.isOn('zelna_lowpower'))
+  document.documentElement.classList.toggle('no-lg2', !device.isOn('zelna_lg2'))
 }

@@ -15,6 +15,8 @@ export const config = {
   settleMs: 150,
   /** A control may slide into its place without changing its size. */
   recheckMs: 400,
+  /** Whatever moves on the page has come to rest by then. */
+  revealMs: 320,
   /** How long the light takes to bend where a control has just appeared. */
   inMs: 260,
   /** Later than this after it appeared, a surface that changes its light by itself would only distract. */

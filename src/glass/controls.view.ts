@@ -2,14 +2,27 @@
 import { make, type GlassOptions } from '../kit/index.view.ts'
 import { config, tally } from './config.ts'
 import { leaveFilter, takeFilter, type RimFilter } from './filters.view.ts'
+import { startLens } from './lens.view.ts'
 import { rampIn } from './ramp.view.ts'
 import { keyOf, radiusOf, rimOf, type Rim, type Tokens } from './shape.ts'
 import { claimSlot } from './slots.ts'
 
+/** What only controls that stand on the page from the start ask for. */
+export interface Wear extends GlassOptions {
+  /** It gives way under a finger. */
+  press?: boolean
+  /** What it holds never leaves its edge. */
+  clip?: boolean
+  /** It fills itself anew, and would lose its layers with all the rest. */
+  guard?: boolean
+  /** One lens slides to the current of its buttons. */
+  lens?: boolean
+}
+
 export interface Control {
   readonly element: HTMLElement
   readonly prio: number
-  readonly options: GlassOptions
+  readonly options: Wear
   readonly box: HTMLElement
   w: number
   h: number
@@ -28,6 +41,7 @@ export interface Control {
   appearedAt: number
   rampedAt: number
   endRamp: (() => void) | undefined
+  endLens: (() => void) | undefined
 }
 
 const MISSING = 'lgr-missing'
@@ -41,6 +55,7 @@ export const still = matchMedia('(prefers-reduced-motion: reduce)')
 export function watchControls(): void {
   for (const wish of wishes) wish.addEventListener('change', refresh)
   addEventListener('resize', refresh)
+  globalThis.visualViewport?.addEventListener('resize', refresh)
 }
 /** Frost and rim alone. */
 export const gated = (): boolean => !config.refraction || document.body.classList.contains('lowpower') || wishes.some(({ matches }) => matches)
@@ -61,9 +76,16 @@ const shows = new MutationObserver((changes) => {
     if (control.filter?.node && control.worn && !control.endRamp && mayRamp(control)) ramp(control)
   }
 })
+/** Runs before the next painting: nobody sees a control without its layers. */
+const guards = new MutationObserver((changes) => {
+  for (const element of new Set(changes.map(({ target }) => target))) {
+    const control = controls.get(element as Element)
+    if (control && control.box.parentElement !== element) control.element.prepend(control.box)
+  }
+})
 const isShown = ({ element, options }: Control): boolean => element.classList.contains(options.show ?? 'show')
 
-export function attach(element: HTMLElement, options: GlassOptions): void {
+export function attach(element: HTMLElement, options: Wear): void {
   if (controls.has(element)) return
   sweep()
   const box = make('span', 'lgx')
@@ -73,18 +95,20 @@ export function attach(element: HTMLElement, options: GlassOptions): void {
   for (const name of classesOf(options)) element.classList.add(name)
   const control: Control = {
     element, options, prio: options.prio, box, w: 0, h: 0, worn: '', filter: undefined, request: 0,
-    starved: false, clipped: false, changedAt: 0, timers: [], shown: false, appearedAt: -Infinity, rampedAt: -Infinity, endRamp: undefined,
+    starved: false, clipped: false, changedAt: 0, timers: [], shown: false, appearedAt: -Infinity, rampedAt: -Infinity, endRamp: undefined, endLens: undefined,
   }
   control.shown = !!options.fade && isShown(control)
   controls.set(element, control)
   sizes.observe(element, { box: 'border-box' })
   if (options.fade) shows.observe(element, { attributeFilter: ['class'] })
+  if (options.guard) guards.observe(element, { childList: true })
+  if (options.lens) control.endLens = startLens(element)
 }
 
-const classesOf = ({ strong, clear, fade }: GlassOptions): string[] =>
-  ['lg2', ...(strong ? ['lg2-strong'] : []), ...(clear ? ['lg2-clear'] : []), ...(fade ? ['lg2-fade'] : [])]
+const LOOKS = ['strong', 'clear', 'press', 'fade', 'clip'] as const
+const classesOf = (options: Wear): string[] => ['lg2', ...LOOKS.filter((look) => options[look]).map((look) => `lg2-${look}`)]
 
-const tokensOf = ({ strong, clear }: GlassOptions): Tokens =>
+const tokensOf = ({ strong, clear }: Wear): Tokens =>
   strong ? { ...config, hmax: 16, ak: 0.9 } : clear ? { ...config, hk: 0.3 } : config
 
 export function detach(element: Element): void {
@@ -94,6 +118,7 @@ export function detach(element: Element): void {
   sizes.unobserve(element)
   control.timers.forEach(clearTimeout)
   straighten(control)
+  control.endLens?.()
   control.box.remove()
   element.classList.remove(...classesOf(control.options), 'lg2-long')
 }
@@ -125,8 +150,8 @@ function resized(control: Control, w: number, h: number): void {
 /** Gives a control the filter of its rim, if it has one to show and there is room among the few. */
 function bend(control: Control): void {
   const { element, box, w, h, options } = control
-  // Its layers would scroll away with its words: it keeps its plain look.
-  element.classList.toggle('lg2-long', w > 0 && element.scrollHeight > element.clientHeight + 1)
+  // The layers of a long menu would scroll away with its words: it keeps its plain look.
+  element.classList.toggle('lg2-long', !!options.strong && w > 0 && element.scrollHeight > element.clientHeight + 1)
   // Where the style shows no layers there is nothing to bend.
   if (!w || gated() || !box.getClientRects().length) {
     control.starved = false
@@ -227,6 +252,14 @@ export function refresh(): void {
     sweep()
     for (const control of [...controls.values()].sort((a, b) => b.prio - a.prio)) bend(control)
   })
+}
+
+let reveal: ReturnType<typeof setTimeout> | undefined
+/** Another list, or its search pulled out: what was cut off slides into view without a change of its size. */
+export function revealed(): void {
+  if (![...controls.values()].some(({ clipped }) => clipped)) return
+  clearTimeout(reveal)
+  reveal = setTimeout(refresh, config.revealMs)
 }
 
 export function figures(): { layers: number; refracting: number } {

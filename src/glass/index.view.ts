@@ -1,20 +1,14 @@
-/** The door of the decoration. What is behind it comes after the start, and to devices that have strength to spare. */
+/** The door of the decoration. What is behind it comes after the start. */
 import { sriImport } from '../base/verified.ts'
 
 type Room = typeof import('./runtime.view.ts')
 let room: Room | undefined
 
-/** A guess at what a device can do beside its work; who still finds it slow has the economy mode. */
-function isStrong(): boolean {
-  const { hardwareConcurrency = 4, deviceMemory = 4 } = navigator as { hardwareConcurrency?: number; deviceMemory?: number }
-  return hardwareConcurrency >= 4 && deviceMemory >= 4
-}
-
 const supported = (): boolean =>
   typeof ResizeObserver !== 'undefined' && 'adoptedStyleSheets' in document && CSS.supports('backdrop-filter', 'blur(1px)')
 
 export async function loadGlass(): Promise<void> {
-  if (room || !isStrong() || !supported()) return
+  if (room || !supported()) return
   if (document.body.classList.contains('lowpower')) return whenPowerReturns()
   try {
     room = await sriImport(() => import('./runtime.view.ts'))

@@ -1,29 +1,41 @@
 /**
- * Glass for what floats over the page: its layers bend, blur and light what lies behind. Only what opens and closes wears it.
- * The bars and the composer stand on a ground of their own, where there is nothing to see through, and scrolling stays free.
+ * Glass for what floats over lists, messages and the page: its layers bend, blur and light what lies behind. Until it comes, and
+ * wherever it is not wanted, each control has a surface of its own by plain style.
  */
 import { device } from '../base/device.ts'
-import { el, isNarrow, onLayoutChange, plugGlass, type GlassOptions } from '../kit/index.view.ts'
+import { isNarrow, onLayoutChange, plugGlass } from '../kit/index.view.ts'
 import { config } from './config.ts'
-import { attach, detachAll, figures, refresh, watchControls } from './controls.view.ts'
+import { attach, detach, detachAll, figures, refresh, revealed, watchControls, type Wear } from './controls.view.ts'
 import { filters, trim } from './filters.view.ts'
 import css from './glass.css?inline'
-import { startLens } from './lens.view.ts'
 import { maps } from './maps.view.ts'
 
-/** What stands on the page from the start. The rest puts its glass on when it opens. */
-const LG2_STATIC: readonly (readonly [id: string, options: GlassOptions])[] = [
-  ['ttlDial', { prio: 100, strong: true, fade: true }],
-  ['presenceMenu', { prio: 95, strong: true }],
-  ['jtl', { prio: 55, clear: true, fade: true, show: 'on' }],
+const round = { prio: 10, clear: true, press: true }
+/** What stands on the page from the start, as far as a page has it. The rest puts its glass on when it opens. */
+const LG2_STATIC: readonly (readonly [selector: string, width: 'every' | 'phone' | 'desktop', options: Wear])[] = [
+  ['#bottomNav', 'phone', { prio: 80, lens: true }],
+  ['#cpill', 'every', { prio: 70 }],
+  ['#recBar', 'every', { prio: 70 }],
+  ['#ttlDial', 'every', { prio: 100, strong: true, fade: true }],
+  ['#presenceMenu', 'every', { prio: 95, strong: true }],
+  ['#railMenu', 'desktop', { prio: 95, strong: true }],
+  ['#chBack', 'phone', { prio: 60, clear: true, press: true }],
+  ['#chContact', 'phone', { prio: 60 }],
+  ['.chtools', 'phone', { prio: 60, clear: true }],
+  ['#jtl', 'every', { prio: 55, fade: true, show: 'on' }],
+  ['#chBanner', 'phone', { prio: 50, guard: true }],
+  ['#miniPlay', 'phone', { prio: 50, fade: true, clip: true }],
+  ['#callMini', 'every', { prio: 40 }],
+  ['#lTitleAdd', 'phone', round],
+  ['#lTitleBack', 'phone', round],
+  ['#btnAdd', 'phone', round],
+  ['#setBack', 'phone', round],
+  ['#setHome', 'phone', round],
 ]
 const OFF = 'no-lg2'
 
-let endLens: (() => void) | undefined
-
 export function initLG2(): void {
   const root = document.documentElement
-  root.classList.toggle(OFF, !device.isOn('zelna_lg2'))
   root.classList.toggle('no-lg2-smear', !device.isOn('zelna_lg2_smear'))
   const styles = new CSSStyleSheet()
   styles.replaceSync(css)
@@ -31,13 +43,6 @@ export function initLG2(): void {
 
   config.refraction = device.isOn('zelna_lg2_refr')
   watchControls()
-  let low = document.body.classList.contains('lowpower')
-  const heed = (): void => {
-    const now = document.body.classList.contains('lowpower')
-    if (now !== low) refresh()
-    low = now
-  }
-  new MutationObserver(heed).observe(document.body, { attributeFilter: ['class'] })
   let on = false
   const heedSwitch = (): void => {
     const wanted = !root.classList.contains(OFF)
@@ -48,26 +53,34 @@ export function initLG2(): void {
     if (on) dress()
     else undress()
   }
-  new MutationObserver(heedSwitch).observe(root, { attributeFilter: ['class'] })
+  let low = document.body.classList.contains('lowpower')
+  const heed = (): void => {
+    heedSwitch()
+    const now = document.body.classList.contains('lowpower')
+    if (now !== low) refresh()
+    else revealed()
+    low = now
+  }
+  const marks = new MutationObserver(heed)
+  marks.observe(document.body, { attributeFilter: ['class'] })
+  marks.observe(root, { attributeFilter: ['class', 'data-navtab'] })
   onLayoutChange(() => on && dress())
   heedSwitch()
 }
 
 function dress(): void {
-  for (const [id, options] of LG2_STATIC) {
-    const control = el(id)
-    if (control) attach(control, options)
+  const here = isNarrow() ? 'phone' : 'desktop'
+  for (const [selector, width, options] of LG2_STATIC) {
+    for (const control of document.querySelectorAll<HTMLElement>(selector)) {
+      if (width === 'every' || width === here) attach(control, options)
+      else detach(control)
+    }
   }
-  endLens?.()
-  const bar = isNarrow() ? el('bottomNav') : null
-  endLens = bar ? startLens(bar) : undefined
 }
 
 function undress(): void {
   detachAll()
   trim(0)
-  endLens?.()
-  endLens = undefined
 }
 
 /** For the diagnosis. */

@@ -1,6 +1,6 @@
 /**
- * The material that floating surfaces wear. It is decoration: it comes after the start, to devices that have the strength
- * for it, and until then, and everywhere else, a surface looks as its own style says.
+ * The material that floating surfaces wear. It is decoration: it comes after the start, to whoever wants it, and until then, and
+ * everywhere else, a surface looks as its own style says.
  */
 export interface GlassOptions {
   /** Few can bend the light at once: the higher ones first. */
