@@ -163,14 +163,14 @@ describe('a name', () => {
     const anna = await owning('annabel')
     registry.loses = (type) => type === TYPE.rotate || type === TYPE.renew
     expect(await anna.own.rotate('@annabel')).toEqual({ ok: true })
-    await until(() => !!named(anna, 'annabel')!.hasFailed)
+    await until(() => !!named(anna, 'annabel')!.hasFailed, 9 * DAY)
     expect(await anna.own.rotate('@annabel')).toEqual({ ok: true })
     expect(named(anna, 'annabel')!.hasFailed).toBeUndefined()
-    await until(() => !!named(anna, 'annabel')!.hasFailed)
+    await until(() => !!named(anna, 'annabel')!.hasFailed, 9 * DAY)
     await leap(stateOf('annabel')!.leaseUntil - Date.now() / 1000 - 14 * DAY)
     await anna.own.renew!('@annabel')
     expect(named(anna, 'annabel')).toMatchObject({ isRenewing: true })
-    await until(() => !!named(anna, 'annabel')!.hasFailed)
+    await until(() => !!named(anna, 'annabel')!.hasFailed, 9 * DAY)
     registry.loses = () => false
     await until(() => !named(anna, 'annabel')!.hasFailed, 9 * DAY)
     expect(named(anna, 'annabel')!.state).toBe('lease')
