@@ -21,13 +21,15 @@ const TOO_LITTLE_WORK = 'mail error 4'
 const invisible = (): boolean => state.selfStatus === 'invisible'
 
 /** One mark for each mailbox, planned once: never for a file whose link went while invisible, not later either. */
-export async function planMarks(record: OutRecord): Promise<null> {
+export async function planMarks(record: OutRecord): Promise<'wait' | null> {
   const { m2 } = mail
   if (!record.mk && m2 && !invisible()) {
     const bits = await engine.markBits(record.fid)
+    // A store that gives no answer at a start: without its marks the file would be gone before a friend is back.
+    if (bits === 'wait') return 'wait'
     m2Inv()
     const owner = ofGroup(record) ? record.k : m2Owner(record.k, sidOf(record.k))
-    const planned = typeof bits === 'string' ? [] : record.mbs.filter((box, b) => m2.h.addFile(unhex(box), owner, bits[b]!, now()))
+    const planned = bits === 'lost' ? [] : record.mbs.filter((box, b) => m2.h.addFile(unhex(box), owner, bits[b]!, now()))
     if (planned.length) record.hw = planned
   }
   record.mk = 1

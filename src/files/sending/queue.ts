@@ -78,7 +78,7 @@ async function runOne(fid: string, goesOn: () => boolean): Promise<void> {
     if (hasFaded(record)) why = 'stall'
     else if (record.ph === 0) why = await upload(record, () => uploads.soon(fid), goesOn)
     if (!why && record.ph === 1 && !earlierGoes(record)) why = await sendLink(record)
-    if (!why && record.ph === 2) await planMarks(record)
+    if (!why && record.ph === 2) why = await planMarks(record)
   } catch (error) {
     // The thread may have ended under it: what is stored is whole, and the next run goes on from there.
     console.warn('Zelna: an upload stopped:', wordsOf(error))
