@@ -109,6 +109,8 @@ function close(): void {
   const isField = opener?.matches('input, textarea') && hasTouch()
   if (hadFocus) focusBack(isField ? null : opener)
   opener = null
+  // The keyboard of the caption pushes an iPhone's page up, and leaves it there.
+  scrollTo(0, 0)
 }
 emptied.close = close
 
