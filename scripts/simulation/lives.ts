@@ -155,9 +155,9 @@ class Lives {
       const isLast = hour === hours - 1
       await this.#together(isLast ? texts : chance.whole(texts + 1))
       texts = Math.floor(texts / 2)
-      await this.world.pass(chance.between(0, 6) * HOUR)
+      await world.rest(chance.between(0, 6) * HOUR)
     }
-    await world.pass(Math.max(0, morning + DAY - world.clock.now))
+    await world.rest(Math.max(0, morning + DAY - world.clock.now))
   }
 
   async visit(): Promise<void> {
