@@ -11,7 +11,7 @@ import { claimSlot } from './slots.ts'
 export interface Wear extends GlassOptions {
   /** It gives way under a finger. */
   press?: boolean
-  /** What it holds never leaves its edge. */
+  /** What leaves its edge stays cut off. */
   clip?: boolean
   /** It fills itself anew, and would lose its layers with all the rest. */
   guard?: boolean
