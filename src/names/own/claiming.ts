@@ -174,7 +174,7 @@ export class Claiming {
     if (!(await chain.prove().catch(() => false))) return wait(chain.sync.errors?.why ?? 'noBlocks')
     if (chain.network === 'tooFew') return wait('tooFew')
     const pressed = findOwn(ref)
-    const paying = pressed && pressed.tier < FREE_TIER ? await Paying.begin(pressed, chain) : undefined
+    const paying = pressed && pressed.tier < FREE_TIER ? await Paying.begin(pressed, this.#ground) : undefined
     const name = findOwn(ref)
     if (!name?.claim || !goesOn()) return
     if (paying && 'ends' in paying) return this.#lose(ref, paying.ends)
