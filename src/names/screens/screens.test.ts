@@ -48,6 +48,7 @@ test('the bar of a new name never goes back, and is full only once the name is t
     'The network is busy; retrying in a minute', 'Waiting for the request to be accepted', 'Your wallet is checking your coins on the network…',
     'Waiting for the request to be accepted',
   ])
+  expect(progressOf(claimed({ step: 'confirming', pct: 100, waits: 'relayBad' }))!.detail).toBe('Waiting for the network')
   // The work for another name comes first.
   expect(progressOf(claimed({ step: 'work', pct: 0, waits: 'queue' }))!.detail).toBe('Putting the request together…')
 })
