@@ -7,7 +7,7 @@ import { save } from '../../vault/index.ts'
 import { forgetWindow } from '../memory.ts'
 import { neighbours } from '../ports.ts'
 import { findMessage, repaintChat, rsHit } from './bubbles.ts'
-import { retireSession } from './identity.ts'
+import { retireSession, wasHeard } from './identity.ts'
 import { isWipe } from './places.ts'
 import { requeueUnacked } from './requeue.ts'
 import { leaveSession } from './whereabouts.ts'
@@ -68,7 +68,8 @@ function abandonFrames(key: PeerKey, requeued: ReadonlySet<string>): void {
   const copies = [...c.gmU ?? [], ...frames].flatMap(({ gm }) => (gm ? [gm] : []))
   delete c.gmU
   if (copies.length) neighbours.groupCopiesLost(key, copies)
-  neighbours.memberAnew(key)
+  // With the first session of two people nothing is replaced. Thirty who meet in a group would do little else than ask each other.
+  if (wasHeard(c)) neighbours.memberAnew(key)
   if (!frames.length) return
   let lost = false
   const files = new Set(frames.flatMap((frame) => frame.fm ?? []))

@@ -190,6 +190,18 @@ test('a group hears whose copies of its messages went with a replaced session', 
   expect(lost.mock.calls).toEqual([[ANNA, [['9'.repeat(32), 'one'], ['9'.repeat(32), 'two']]]])
 })
 
+test.each<[string, Partial<Contact>, string[]]>([
+  ['never heard', { sx: { r: 'i', ok: false, t0: 1 } }, []],
+  ['heard before', { lastIn: 1 }, [ANNA]],
+  ['who began the last one', { sx: { r: 'r', ok: true, t0: 1 } }, [ANNA]],
+])('a member whose session is replaced is asked what they hold of their groups, unless it was the first between the two: %s', (_who, more, asked) => {
+  const memberAnew = vi.fn()
+  plugNeighbours({ memberAnew })
+  Object.assign(anna, more)
+  resetCounters(ANNA)
+  expect(memberAnew.mock.calls.flat()).toEqual(asked)
+})
+
 test('sessions are repaired by themselves three times a day, ten minutes apart', () => {
   vi.useFakeTimers({ now: 1e12 })
   const repairs = (): number => {
