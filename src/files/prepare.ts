@@ -61,7 +61,7 @@ function ofVideo(file: File, mime: string): PreparedFile {
 async function ofPicture(file: Blob, name: string, mime: string): Promise<PreparedFile> {
   const smaller = await compressImage(file)
   if (smaller) return redrawn(smaller, name, mime)
-  const clean = new Blob([stripImageMeta(new Uint8Array(await file.arrayBuffer())) as BlobPart])
+  const clean = new Blob([stripImageMeta(new Uint8Array(await file.arrayBuffer()), { keepHeld: true }) as BlobPart])
   const size = await imageDims(file)
   return { bytes: clean, name, mime, ...(size && { w: size.w, h: size.h }) }
 }

@@ -1,5 +1,6 @@
-import { gConcat, NOTHING } from '../../base/bytes.ts'
+import { enc, gConcat, NOTHING } from '../../base/bytes.ts'
 import { _sigAt, _vsU16 } from '../bytes.ts'
+import { EXIF_PREFIX, peTiffOrient, UPRIGHT } from './orientation.ts'
 import type { StripOptions } from './strip.ts'
 
 const SOI = 0xd8, EOI = 0xd9, SOS = 0xda, COM = 0xfe
@@ -48,10 +49,15 @@ function keptSegment(segment: Uint8Array, marker: number, o: StripOptions): Uint
     return length >= 16 ? jfifWithoutThumbnail(segment) : o.strict ? undefined : segment
   }
   if (marker === 0xe2 && length >= 14 && _sigAt(segment, 4, 'ICC_PROFILE\0')) return o.keepColor ? segment : NOTHING
+  if (marker === 0xe1 && o.keepHeld && _sigAt(segment, 4, EXIF_PREFIX)) return heldLike(peTiffOrient(segment.subarray(10)))
   // Says how the colours are coded; without it some pictures turn green.
   if (marker === 0xee && _sigAt(segment, 4, 'Adobe')) return o.strict && length !== 14 ? undefined : segment
   return isApp(marker) || marker === COM ? NOTHING : segment
 }
+
+/** A segment with one entry; none for a camera that was held upright. */
+const heldLike = (orient: number): Uint8Array => (orient === UPRIGHT ? NOTHING
+  : gConcat(Uint8Array.of(0xff, 0xe1, 0, 34), enc(`${EXIF_PREFIX}MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01`), Uint8Array.of(0, orient, 0, 0, 0, 0, 0, 0)))
 
 function jfifWithoutThumbnail(segment: Uint8Array): Uint8Array {
   const kept = segment.slice(0, 18)

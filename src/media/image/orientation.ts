@@ -4,8 +4,8 @@ import { _sigAt, _vsU16, _vsU32, u16le } from '../bytes.ts'
 import { peChunks } from './chunks.ts'
 import type { ImageKind } from './kind.ts'
 
-const UPRIGHT = 1
-const EXIF_PREFIX = 'Exif\0\0'
+export const UPRIGHT = 1
+export const EXIF_PREFIX = 'Exif\0\0'
 const ORIENTATION = 0x0112, SHORT = 3, LONG = 4
 const MAX_ENTRIES = 512
 
@@ -38,7 +38,7 @@ function jpegExif(b: Uint8Array): Uint8Array | undefined {
 }
 
 /** Of the first directory alone: later ones describe thumbnails. */
-function peTiffOrient(t: Uint8Array): number {
+export function peTiffOrient(t: Uint8Array): number {
   const isLittle = _sigAt(t, 0, 'II')
   const u16 = isLittle ? u16le : _vsU16
   const u32 = isLittle ? readU32le : _vsU32

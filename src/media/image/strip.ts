@@ -1,6 +1,6 @@
 /**
  * Takes out of a picture what its camera and editor wrote into it: place, time, maker, thumbnails, comments, whatever hangs
- * behind its end. The pixels are copied, never decoded. With the metadata goes the orientation: whoever shows the picture
+ * behind its end. The pixels are copied, never decoded. Unless asked for, the orientation goes, too: whoever shows the picture
  * afterwards sees it as the sensor did.
  */
 import { bytesEq } from '../../base/bytes.ts'
@@ -14,6 +14,8 @@ export interface StripOptions {
   strict?: boolean
   /** Keeps the colour profile, for a decoder on this device. What leaves it goes without. */
   keepColor?: boolean
+  /** Keeps how the camera was held, for a JPEG that nobody turns upright: whoever takes photos upright would send them lying. */
+  keepHeld?: boolean
 }
 
 const WALKERS = { jpeg: stripJpegMeta, png: stripPngMeta, webp: stripWebpMeta }
