@@ -73,9 +73,9 @@ test('who holds more than the founder knew stays until the founder has heard tha
   const more = structuredClone(known)
   say(more, OP_REMOVE, unhex(clara!.key))
   const later = branch([OP_RENAME, nameBytes('Chess')])
-  // Of an end alone the founder can make nothing: who sent it has to show the rest.
+  // Of an end alone the founder can make nothing, and needs no warning: they ask who sent it for the rest.
   hear(creator, later, david!, wires(more).slice(-1))
-  expect([later.forkSeen, later.told?.[david!.key]]).toEqual([true, 0])
+  expect([later.forkSeen, sent.at(-1)]).toEqual([false, gSyncReqFrame(later.id, 0)])
   hear(creator, later, bert!, wires(known))
   hear(david!, more, creator, wires(later))
   expect([names(more), more.forkSeen]).toEqual(['anna,bert,david', true])

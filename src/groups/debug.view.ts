@@ -62,7 +62,6 @@ export const driven = {
     const g = held(gid)
     if (!g) return false
     if (!g.forkSeen) noteFork(g)
-    g.forkSeen = true
     saveNow('debug')
     markDirty('chat')
     return true

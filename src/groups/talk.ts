@@ -3,7 +3,7 @@ import { dec, hex, readU32le } from '../base/bytes.ts'
 import { markDirty, toast } from '../base/screens.ts'
 import { t } from '../base/text.ts'
 import { DAY_MS, mid, now } from '../base/time.ts'
-import { eraseSent } from '../files/index.ts'
+import { eraseSent, recordOf } from '../files/index.ts'
 import { announce, expiryFor, incoming, isInSight, isLookedAt, isRead, markWaited, msgDelHash, provenQuote, readReply, secsForTtl } from '../messaging/index.ts'
 import { groupKey } from '../state/keys.ts'
 import { hasJoined } from '../state/membership.ts'
@@ -152,8 +152,10 @@ export function creatorCalled(g: GroupRecord): void {
 export function tellNewcomers(g: GroupRecord, known: readonly PeerKey[]): void {
   for (const k of recipients(g).filter((one) => !known.includes(one))) {
     const since = Math.max(addedAt(g, k), now() - DAY_MS)
-    for (const m of g.messages) {
-      if (m.who === 'me' && m.ctr !== undefined && !m.failed && m.ts >= since && (m.gFail || !m.pending)) markOwed(m, [...m.gFail ?? [], k])
+    for (const m of g.messages.filter(({ who, ctr, ts }) => who === 'me' && ctr !== undefined && ts >= since)) {
+      if (m.failed || (m.pending && !m.gFail)) continue // It goes to nobody by itself, or to all of now.
+      markOwed(m, [...m.gFail ?? [], k])
+      recordOf(m.id)?.need?.push(k)
     }
   }
 }
@@ -313,6 +315,7 @@ export function emptied(gid: Hex): void {
 
 /** Its creator signed two different events for one place: members may see different people in it. */
 export function noteFork(g: GroupRecord): void {
+  g.forkSeen = true
   g.messages.push(noteOf('grp.forkWarn'))
   capMessagesG(g)
   toast(t('grp.forkToast', { name: g.name }))

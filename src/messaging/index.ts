@@ -57,7 +57,7 @@ export { passMissing } from './session/received.ts'
 export { dropSession, resetCounters } from './session/reset.ts'
 export { purgePeerState } from './session/purge.ts'
 export { fetchBundleFreshest } from './session/peer-keys.ts'
-export { abandonAllSessions, keepGroupsOnly, queueReinit, queueReinitAll } from './healing/reinit.ts'
+export { abandonAllSessions, keepAsksOnly, keepGroupsOnly, queueReinit, queueReinitAll } from './healing/reinit.ts'
 
 // Bots
 export { isBot } from './session/peer-keys.ts'

@@ -505,11 +505,8 @@ export interface GroupRecord {
   /** Derived from the chain and the two tables below, never edited. The creator stands first. */
   roster: PeerKey[]
   roles: Record<PeerKey, number>
-  /**
-   * `session`: the one with them when their word came, which they may have dropped. `told`: when another member brought the word;
-   * what they said before it may still be on its way, until their own copy comes.
-   */
-  left: Record<PeerKey, { wire: Hex; leaveHeadSeq: number; session?: Hex; told?: number }>
+  /** `told`: when another member brought the word; what they said before it may still be on its way, until their own copy comes. */
+  left: Record<PeerKey, { wire: Hex; leaveHeadSeq: number; told?: number }>
   invited: Record<PeerKey, { wire: Hex; inviterHex: PeerKey; inviteHeadSeq: number; ts: number; payload: Hex }>
   invitePolicy: number
   myRole: 'invited' | 'member' | 'creator' | null

@@ -22,7 +22,7 @@ import { learnRoute } from '../session/cached-first.ts'
 import { deadAdd, deadHas, retireSession, sidOf, sxHold } from '../session/identity.ts'
 import { withSendLock } from '../session/lock.ts'
 import { isMid } from '../session/mids.ts'
-import { isClr } from '../session/places.ts'
+import { controlItem, isClr, isHeededOnce } from '../session/places.ts'
 import { purgePeerState } from '../session/purge.ts'
 import { dropSession, resetCounters } from '../session/reset.ts'
 
@@ -36,6 +36,20 @@ export function keepGroupsOnly(key: PeerKey): void {
   const owed = state.outbox.filter((item) => item.key === key && isOfGroup(item))
   purgePeerState(key)
   state.outbox.push(...owed)
+}
+
+/** Somebody is forgotten, but for requests to delete the chat on both sides that are no older than this. */
+export function keepAsksOnly(key: PeerKey, oldest: number): void {
+  const c = state.contacts[key]!
+  const sealed = (state.outFrames[key] ?? []).flatMap(({ cf, t = now() }) => (cf ? [{ ...controlItem(key, cf), ts: t }] : []))
+  const asks = [...sealed, ...state.outbox].filter((item) => item.key === key && !!item.p && isHeededOnce(item.p) && now() - item.ts <= oldest)
+  delete state.contacts[key]
+  purgePeerState(key)
+  if (!asks.length) return
+  // On a session of its own, which brings nothing of the group. Also one that waited for the next session: there will be no other.
+  const way = (state.contacts[key] = { ...c })
+  for (const field of ['sx', 'gmU', 'ctlU'] as const) delete way[field]
+  state.outbox.push(...new Map(asks.map(({ p, ts }) => [p, { ...controlItem(key, p!), ts }])).values())
 }
 
 /** The control item that starts a session without a text. One that waits for its moment becomes this one, now. */
