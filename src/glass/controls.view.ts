@@ -51,14 +51,21 @@ export const controls = new Map<Element, Control>()
 const wishes = ['(prefers-reduced-transparency: reduce)', '(forced-colors: active)'].map((query) => matchMedia(query))
 export const still = matchMedia('(prefers-reduced-motion: reduce)')
 
+const isPlain = (): boolean => wishes.some(({ matches }) => matches)
+
 /** Once. */
 export function watchControls(): void {
-  for (const wish of wishes) wish.addEventListener('change', refresh)
+  const heed = (): void => {
+    document.documentElement.classList.toggle('lg2-plain', isPlain())
+    refresh()
+  }
+  for (const wish of wishes) wish.addEventListener('change', heed)
+  heed()
   addEventListener('resize', refresh)
   globalThis.visualViewport?.addEventListener('resize', refresh)
 }
 /** Frost and rim alone. */
-export const gated = (): boolean => !config.refraction || document.body.classList.contains('lowpower') || wishes.some(({ matches }) => matches)
+export const gated = (): boolean => !config.refraction || document.body.classList.contains('lowpower') || isPlain()
 
 const sizes = new ResizeObserver((entries) => {
   for (const { target, borderBoxSize: [box] } of entries) {
