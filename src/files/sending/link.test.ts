@@ -34,14 +34,6 @@ async function attached(more: Partial<Contact> = {}): Promise<{ c: Contact; m: M
   return { c, m, record: recordOf(m.id)! }
 }
 
-test('the padlock of a file says how it went, not what held at the press', async () => {
-  const { c, m, record } = await attached({ psk: 'ab'.repeat(32), pskOk: true })
-  expect(m.psk).toBe(true)
-  delete c.pskOk
-  await sendLink(record)
-  expect(m.psk).toBeUndefined()
-})
-
 test('a file whose sender was away for months after it left is marked as delivered once its reader says so', async () => {
   const { m, record } = await attached()
   expect(await sendLink(record)).toBeNull()
@@ -54,6 +46,14 @@ test('a file whose sender was away for months after it left is marked as deliver
   delete m.sctr
   handleExt(anna, Uint8Array.of(3, 8, ...unhex(record.fid.slice(0, 16))))
   expect(m.st).toBe(2)
+})
+
+test('the padlock of a file says how it went, not what held at the press', async () => {
+  const { c, m, record } = await attached({ psk: 'ab'.repeat(32), pskOk: true })
+  expect(m.psk).toBe(true)
+  delete c.pskOk
+  await sendLink(record)
+  expect(m.psk).toBeUndefined()
 })
 
 test.each([
