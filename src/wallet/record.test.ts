@@ -20,4 +20,9 @@ test('what a wallet holds in one network outlives a page of another one', async 
     expect(await writeRecord(recordOf(chains[at]!, 1, code), master, chains[at]!)).toBe(true)
     expect(codes()).toEqual(seen)
   }
+  const line = { id: 1, dir: 'out', kind: 'pay', state: 'final', at: 1, v: '5,00', fee: '0,01' } as const
+  expect(await writeRecord({ ...recordOf(chains[0]!, 2, 'd'), x: [line] }, master, chains[0]!)).toBe(true)
+  state.nsVault.nsW2Hist = false
+  expect(await writeRecord(recordOf(chains[1]!, 2, 'c'), master, chains[1]!)).toBe(true)
+  expect([codes(), (readRecord(chains[0]!) as WalletRecord).x]).toEqual([['d', 'c'], []])
 })

@@ -121,7 +121,8 @@ export async function isOwnCopy({ g }: WalletRecord, master: Uint8Array, chain: 
 export async function writeRecord(written: WalletRecord, master: Uint8Array, chain: Uint8Array, besides: () => void = () => {}): Promise<boolean> {
   const before = namesRecord().nsWallet2
   const away = awayFrom(written)
-  const record = { ...written, ...(away && { away }) }
+  // Whoever keeps no history keeps none of earlier networks either.
+  const record = { ...written, ...(away && { away: { ...away, ...(namesRecord().nsW2Hist === false && { x: [] }) } }) }
   if (!keepField('nsWallet2', record)) return false
   besides()
   if (!(await saveAhead('names'))) {
