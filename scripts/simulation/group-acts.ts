@@ -87,16 +87,6 @@ export class GroupActs extends Mishaps<GroupJudge<Person>> {
     this.members.accept(person)
   }
 
-  /** Whose founder reads that the members' history differs, and who says that they are in it, too. */
-  addForgotten(): void {
-    const { judge, judge: { creator, id } } = this
-    if (!judge.isIn(creator) || !judge.groupOf(creator)!.forkSeen) return
-    for (const person of judge.forgotten) {
-      creator.client!.people.add(person.client!.people.address(), person.name)
-      this.members.done(`${creator.name} adds ${person.name} again`, creator.client!.groups.add(id, person.key))
-    }
-  }
-
   protected override async openOld(person: Person): Promise<void> {
     const lines = person.lines.map(({ state }) => state)
     for (const line of person.lines) line.set('down')

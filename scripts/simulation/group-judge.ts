@@ -52,16 +52,6 @@ export class GroupJudge<Person extends Member> {
     return this.groupOf(person)?.messages.filter(({ who }) => who !== 'sys') ?? []
   }
 
-  /**
-   * Nobody in the founder's group knows of them: its founder went back to before they were added. Their own word is not enough, since
-   * they could have been removed right after it.
-   */
-  get forgotten(): Person[] {
-    const members = this.#people.filter((person) => this.isIn(person) && this.groupOf(this.creator)!.roster.includes(person.key))
-    const isKnown = ({ key }: Person): boolean => members.some((one) => this.groupOf(one)!.roster.includes(key))
-    return this.#people.filter((person) => this.isIn(person) && !this.#apart.has(person) && !isKnown(person))
-  }
-
   /** What a person's device holds, for reading a bad story. */
   show(person: Person): string {
     const g = this.groupOf(person)

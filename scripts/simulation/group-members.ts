@@ -8,7 +8,7 @@ export class GroupMembers<Person extends Member> {
     private readonly tell: (line: string) => void,
   ) {}
 
-  done(what: string, refused: string | undefined, then?: () => void): void {
+  #done(what: string, refused: string | undefined, then?: () => void): void {
     this.tell(`${what}${refused ? `: ${refused}` : ''}`)
     if (!refused) then?.()
   }
@@ -16,12 +16,12 @@ export class GroupMembers<Person extends Member> {
   say(person: Person): void {
     if (!this.judge.isIn(person)) return
     const text = this.judge.next(person)
-    this.done(`${person.name} says ${text}`, person.client!.groups.say(this.judge.id, text))
+    this.#done(`${person.name} says ${text}`, person.client!.groups.say(this.judge.id, text))
   }
 
   accept(person: Person): void {
     if (this.judge.groupOf(person)?.myRole !== 'invited') return
-    this.done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
+    this.#done(`${person.name} accepts`, person.client!.groups.accept(this.judge.id))
   }
 
   /** Who is invited answers; the others change who belongs to the group, as far as they may. */
@@ -39,19 +39,19 @@ export class GroupMembers<Person extends Member> {
     const dice = chance.whole(10)
     const other = chance.pick(this.people)
     const isMember = g.roster.includes(other.key)
-    if (!isMember) return this.done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => judge.broughtIn(other, person))
+    if (!isMember) return this.#done(`${person.name} adds ${other.name}`, groups.add(id, other.key), () => judge.broughtIn(other, person))
     if (g.myRole !== 'creator') {
-      if (dice < 3) this.done(`${person.name} leaves`, groups.leave(id))
+      if (dice < 3) this.#done(`${person.name} leaves`, groups.leave(id))
     } else if (dice < 3) {
-      if (other !== person) this.done(`${person.name} removes ${other.name}`, groups.remove(id, other.key), () => judge.apart(other, true))
+      if (other !== person) this.#done(`${person.name} removes ${other.name}`, groups.remove(id, other.key), () => judge.apart(other, true))
     } else if (dice < 5) {
-      this.done(`${person.name} names it anew`, groups.rename(id, `Chess ${g.headSeq}`))
+      this.#done(`${person.name} names it anew`, groups.rename(id, `Chess ${g.headSeq}`))
     } else if (dice < 8) {
       const mode = chance.pick([1, 2])
-      this.done(`${person.name} lets ${mode === 1 ? 'all members' : 'admins'} invite`, groups.policy(id, mode))
+      this.#done(`${person.name} lets ${mode === 1 ? 'all members' : 'admins'} invite`, groups.policy(id, mode))
     } else {
       const admin = !chance.oneIn(3)
-      this.done(`${person.name} makes ${other.name} ${admin ? 'an admin' : 'a member'}`, groups.role(id, other.key, admin))
+      this.#done(`${person.name} makes ${other.name} ${admin ? 'an admin' : 'a member'}`, groups.role(id, other.key, admin))
     }
   }
 

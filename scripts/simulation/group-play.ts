@@ -88,10 +88,7 @@ export async function playGroup(seed: number, plugins?: Plugin[]): Promise<Story
     await settle((judge.putBackSome ? 10 : 60) * MINUTE)
     // A founder whose copy is older than the group hears of it from a friend who writes there, and that one may join only now.
     for (let rounds = judge.putBackSome ? 2 : 1; rounds > 0; rounds--) {
-      for (const one of groups) {
-        one.addForgotten()
-        for (const person of people) one.say(person)
-      }
+      for (const one of groups) for (const person of people) one.say(person)
       await settle((judge.putBackSome ? 150 : 60) * MINUTE)
       if (!judges.some((one) => one.faults().length)) break
     }
