@@ -153,6 +153,15 @@ async function start(k: PeerKey): Promise<void> {
 
 // ── The pass ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/**
+ * Everybody begins sessions with whoever follows them, and so round to themselves. Where a whole class writes its first words, most of the
+ * others have begun by the time it would be their turn: where both sides begin, one does it for nothing.
+ */
+function inTurn(members: readonly PeerKey[]): PeerKey[] {
+  const inOrder = [...members].sort()
+  return [...inOrder.filter((k) => k > state.myKey), ...inOrder.filter((k) => k < state.myKey)]
+}
+
 let running = false
 let again = false
 const waiting = new Set<PeerKey>()
@@ -203,7 +212,7 @@ async function pass(): Promise<void> {
   }
   const reachable = [...owed].filter((k) => !isOutOfReach(k))
   const ready = reachable.filter((k) => established(k) && !waiting.has(k))
-  for (const k of reachable) if (!established(k)) void start(k)
+  for (const k of inTurn(reachable)) if (!established(k)) void start(k)
   if (ready.length) {
     const { busy } = await sealBatch('group', ready, sealAll)
     for (const k of busy) void sealLater(k)
