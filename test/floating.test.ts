@@ -69,7 +69,9 @@ test('the newest message stays right above the composer in every frame, whatever
     ['no keyboard', () => page.setViewportSize(PHONE)],
     ['one line', () => page.fill('#text', '')],
     ['no reply', () => page.locator('#replyBar button').last().click()],
-    ['turned', () => page.setViewportSize({ width: SMALL.height, height: SMALL.width })],
+    ['a small phone, turned', () => page.setViewportSize({ width: SMALL.height, height: SMALL.width })],
+    ['a large one, turned', () => page.setViewportSize({ width: PHONE.height, height: PHONE.width })],
+    ['upright', () => page.setViewportSize(PHONE)],
   ]
   expect(Math.min(...(await gaps()))).toBeGreaterThan(0)
   for (const [what, step] of steps) {
@@ -78,5 +80,18 @@ test('the newest message stays right above the composer in every frame, whatever
       expect(gap, what).toBeGreaterThanOrEqual(4)
       expect(gap, what).toBeLessThan(30)
     }
+  }
+})
+
+test('whoever reads back keeps the same words before their eyes when the head grows and shrinks', async () => {
+  await page.hover('#log')
+  await page.mouse.wheel(0, -600)
+  const place = () => page.locator('#log .msg').nth(20).evaluate((one) => one.getBoundingClientRect().top)
+  await expect.poll(() => page.locator('#log').evaluate((log) => log.scrollHeight - log.scrollTop - log.clientHeight)).toBeGreaterThan(500)
+  const before = await place()
+  for (const height of ['80px', '']) {
+    await page.locator('#chTop').evaluate((head, below) => { head.style.paddingBottom = below }, height)
+    await page.evaluate(() => new Promise(requestAnimationFrame).then(() => new Promise(requestAnimationFrame)))
+    expect(await place()).toBeCloseTo(before, 0)
   }
 })

@@ -4,7 +4,7 @@
  */
 import { el, isNarrow } from '../../kit/index.view.ts'
 import { placeCards } from '../cards/cards.view.ts'
-import { settle } from './log/place.view.ts'
+import { giveWay, settle } from './log/place.view.ts'
 
 /** Above the reply card. */
 const CARD_GAP = 4
@@ -28,7 +28,10 @@ function syncTop(): void {
   const height = heightOf('chTop')
   if (!pane || !height) return
   placeCards()
-  if (write('--chTopH', height, pane)) settle()
+  const before = written.get('--chTopH') ?? height
+  if (!write('--chTopH', height, pane)) return
+  if (isNarrow()) giveWay(height - before)
+  else settle()
 }
 
 /** The head of the list. On a wide screen it has no box. */

@@ -52,6 +52,13 @@ export function settle(): void {
   if (gliding === undefined) arrive()
 }
 
+/** To a head that floats over the log and grew by so much. Only where nothing stands above the first words do they move. */
+export function giveWay(by: number): void {
+  const log = el('log')
+  if (place.at !== 'history') settle()
+  else if (log?.scrollTop) log.scrollTop += by
+}
+
 /** Where the place is now: the log may have grown since. */
 function wanted(log: HTMLElement): number {
   const end = log.scrollHeight - log.clientHeight
