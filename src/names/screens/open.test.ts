@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { useLanguage } from '../../base/text.ts'
 import { coreInit } from '../../core/index.ts'
 import { tellNames } from '../now.ts'
 import type { NamesRoom, OwnName } from '../types.ts'
@@ -23,4 +24,13 @@ test.each<[OwnName['state'], sheet: string]>([
   for (const open of document.querySelectorAll('.modal.show')) open.classList.remove('show')
   await openName('@annabel')
   expect([...document.querySelectorAll('.modal.show')].map(({ id }) => id)).toEqual([sheet])
+})
+
+test('of a name that nobody can renew any more one reads from when on it is free', async () => {
+  useLanguage('en')
+  tellNames({ network: 'ready', names: [] })
+  const found = { kind: 'closed', meta: { warn: ['expired'], releaseAt: Date.UTC(2027, 0, 15, 12) } }
+  standIn(async () => ({ personOf: () => undefined, resolveName: async () => found }) as unknown as NamesRoom)
+  await openName('@annabel')
+  await vi.waitFor(() => expect(document.querySelector('#mNameOpen .warn')?.textContent?.trim()).toMatch(/^Will be released on .*2027$/))
 })

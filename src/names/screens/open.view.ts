@@ -182,5 +182,7 @@ function warnings({ name }: Opened, { kind, meta }: NameResult): TemplateResult[
   if (kind === 'grace') marks.add('expired')
   return Object.entries(WARNINGS).filter(([mark]) => marks.has(mark as keyof typeof WARNINGS)).map(([mark, key]) => line('warning',
     mark === 'newOwner' && meta.newOwnerSince ? t('ns.open.newOwnerSince', { name, date: fullDate(meta.newOwnerSince) })
+      // Its owner cannot renew it any more.
+      : mark === 'expired' && meta.releaseAt ? t('ns.st.lapsed', { date: fullDate(meta.releaseAt) })
       : t(key, { name: meta.contactName, n: meta.days ?? 0 }), 'warn'))
 }
