@@ -233,7 +233,7 @@ test('a creator whose old copy was put back may change the group at once, and in
   const old = anna.disk.copy()
   anna.client!.groups.rename(id, 'Chess on Mondays')
   anna.client!.groups.say(id, 'not in the copy')
-  await until(() => all(bert, clara)((person) => texts(person).length === 4 && group(person)!.log.length === 4))
+  await until(() => all(bert, clara)((person) => texts(person).length === 4 && group(person)!.log.length === 5))
   anna.kill()
   anna.disk.putBack(old, true)
   await anna.open()

@@ -6,7 +6,7 @@
 import { hex, unhex } from '../base/bytes.ts'
 import { messageOf } from '../base/errors.ts'
 import { markDirty } from '../base/screens.ts'
-import { comesTrue, isDue, MINUTE_MS, now, since, span } from '../base/time.ts'
+import { comesTrue, isDue, MINUTE_MS, now, span } from '../base/time.ts'
 import { anyReady } from '../net/index.ts'
 import {
   established, firstContactBundle, flushAllFrames, handingOver, hasFirstAnswers, holdFull, isCaughtUp, maySeal, queueGroupInit, sealBatch,
@@ -105,12 +105,6 @@ function isOutOfReach(k: PeerKey): boolean {
   return at !== undefined && !isDue(at + span(LOST_MS), span(LOST_MS))
 }
 
-/**
- * The creator of a group to which a member invited: they write first, once they have heard of it. By the time of the message, since
- * whoever looks in for a minute a day would wait for ever.
- */
-const isAwaited = (k: PeerKey, { ts }: Message): boolean => !state.contacts[k] && since(ts) <= span(LOST_MS)
-
 /** The first frame to a member rides the start of the session; everything else follows on it. */
 async function start(k: PeerKey): Promise<void> {
   const c = state.contacts[k]
@@ -157,10 +151,8 @@ async function start(k: PeerKey): Promise<void> {
  * Everybody begins sessions with whoever follows them, and so round to themselves. Where a whole class writes its first words, most of the
  * others have begun by the time it would be their turn: where both sides begin, one does it for nothing.
  */
-function inTurn(members: readonly PeerKey[]): PeerKey[] {
-  const inOrder = [...members].sort()
-  return [...inOrder.filter((k) => k > state.myKey), ...inOrder.filter((k) => k < state.myKey)]
-}
+const inTurn = (members: readonly PeerKey[]): PeerKey[] =>
+  [...members].sort((one, other) => Number(one < state.myKey) - Number(other < state.myKey) || (one < other ? -1 : 1))
 
 let running = false
 let again = false
@@ -258,7 +250,7 @@ function settle(): void {
       const reached = recipients(g)
       const missing = m.gFail.filter((k) => reached.includes(k))
       // A file that was let go of meanwhile has nothing to be sent: only from here it can go anew.
-      if (missing.some((k) => isAwaited(k, m) || !isOutOfReach(k)) && messageFrame(g, m)) continue
+      if (missing.some((k) => !isOutOfReach(k)) && messageFrame(g, m)) continue
       if (isStillHere(m)) continue
       if (m.gNone && reached.length) markStopped(m, missing)
       else markLeft(m, missing)
@@ -284,9 +276,8 @@ function settle(): void {
 /** Nobody sees it fail any more, or could send it again: it waits as long as somebody may still get it, and not for ever. */
 function forgetCleared(g: GroupRecord): boolean {
   const members = recipients(g)
-  const mayGet = (k: PeerKey, m: Message): boolean => members.includes(k) && (isAwaited(k, m) || !isGone(k))
   const copies = unconfirmed()
-  const isOwed = (m: Message): boolean => (!!m.pending && !m.gFail) || !!m.gFail?.some((k) => mayGet(k, m)) || copies.has(m.id)
+  const isOwed = (m: Message): boolean => (!!m.pending && !m.gFail) || !!m.gFail?.some((k) => members.includes(k) && !isGone(k)) || copies.has(m.id)
   // Whoever has left the group sends no file to it any more.
   const waiting = g.cleared!.filter((m) => (m.prog === undefined ? isOwed(m) && now() - m.ts < REQ_AGE && messageFrame(g, m) : !g.over))
   if (waiting.length && waiting.length === g.cleared!.length) return false

@@ -1,6 +1,7 @@
 /** Who is in a group, and how it is governed: what people decide in its sheets, which come late. */
 import { gConcat, unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
+import { readCard, refreshMyCard } from '../contacts/index.ts'
 import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
@@ -30,6 +31,10 @@ export function groupCreate(name: string, members: readonly PeerKey[]): { id: He
     return { err: t('grp.createFail') }
   }
   g.myRole = 'creator'
+  // Whom others tell of the group could not reach its founder otherwise.
+  refreshMyCard()
+  const q = readCard(state.myCard)?.q
+  if (q) sayNext(g, OP_ADD, gBuildAddPayload(state.myKey, { q }), true)
   for (const k of chosen) sayNext(g, OP_ADD, gBuildAddPayload(k), true)
   gRecomputeRoster(g)
   oweChain(g, others(g))

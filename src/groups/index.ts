@@ -3,9 +3,8 @@
  * who say themselves that they leave. What is signed counts, whoever shows it. So whoever hears something new tells the members with whom
  * a session stands, whoever begins one brings all, and who sees that the founder signed two chains brings the founder both.
  * events.ts and overlays.ts are what is signed, chain.ts and kept.ts what is held, roster.ts what follows. branches.ts makes one chain
- * again of two.
- * governing.ts, operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts hears them,
- * outside.ts whoever is none.
+ * again of two. governing.ts, operations.ts and talk.ts are what people do; duties.ts sees to it that members get to know, receiving.ts
+ * hears them, outside.ts whoever is none.
  */
 export * from './layout.ts'
 export { gChangedAt, groupInvites, myGroups } from './chain.ts'

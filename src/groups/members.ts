@@ -54,7 +54,7 @@ export function gBootstrapMember(payload: Uint8Array, isOld = false): void {
 /** Only for a group that this account is in: a made-up one must not write people into the record. `known`: so many events are no news. */
 export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord, known = 0): void {
   if (!roster.includes(state.myKey)) return
-  // To join somebody's group is to answer them. Nobody signs their own address.
+  // To join somebody's group is to answer them.
   const founder = state.contacts[creator!]
   if (founder?.unknown) {
     delete founder.unknown
