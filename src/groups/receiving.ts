@@ -23,6 +23,7 @@ import {
   G_DEL, G_INVITE, G_LEAVE, G_MEMB, G_SYNCREQ, G_SYNCRESP, gFrameHead, gMembFrames, gMembGoesOn, gOverlayFrames, gReadFrame, gReadMemb,
   gSyncReqFrame, type GroupFrame,
 } from './frames.ts'
+import { groupLeave } from './governing.ts'
 import { capBegun, invitedBy, staysDeclined, staysDeclinedFor, takesIn } from './invitations.ts'
 import { hasLastWords, keepInvite, keepLeave } from './kept.ts'
 import { OP_UNITE, OP_WIPE } from './layout.ts'
@@ -31,7 +32,7 @@ import { addInvited, blacklist, deleteGroup, vouchFor } from './operations.ts'
 import { gParseInvite, gParseLeave } from './overlays.ts'
 import { askWhatItIs, hearFromOutside, tellOfEnd } from './outside.ts'
 import { groupsMoved } from './ports.ts'
-import { foldChain, gRecomputeRoster, isAdrift } from './roster.ts'
+import { foldChain, gRecomputeRoster, isAdrift, isRepeated } from './roster.ts'
 import { hearSaid, replayEarly } from './said.ts'
 import { creatorCalled, noteFork, noteUnited, tellNewcomers } from './talk.ts'
 import { markUnheard } from './unheard.ts'
@@ -99,6 +100,8 @@ function hearChain(sender: PeerKey, { gid, body }: GroupFrame): void {
     if (g.over) tellOfEnd(gid, sender, heard.shown)
     return
   }
+  // A founder with an old copy repeats whom they had added, and had not heard yet who has left since.
+  if (g.over && isRepeated(g, state.myKey)) return void groupLeave(gid)
   delete g.over // Added again before the others had heard of the end.
   hearOfBranches(g, sender, heard)
   if (!g.myRole && !askToJoin(g, sender)) {

@@ -93,6 +93,12 @@ export function isRemoved(g: GroupRecord, k: PeerKey): boolean {
   return (removed.get(k) ?? -1) > (added.get(k) ?? -1)
 }
 
+/** What added them last was said on another branch before, and taken up from there. */
+export function isRepeated(g: GroupRecord, k: PeerKey): boolean {
+  const { added, united } = foldChain(g)
+  return united.has(g.log[added.get(k) ?? -1]?.hash ?? '')
+}
+
 /** Invited by somebody who may not invite any more, or is gone; neither left nor was removed. */
 export const isAdrift = (g: GroupRecord, k: PeerKey): boolean =>
   k in g.invited && !g.roster.includes(k) && !(k in g.left) && !isRemoved(g, k)
