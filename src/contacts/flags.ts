@@ -80,6 +80,7 @@ export function toggleMute(key: PeerKey): void {
   const c = markable(key)
   if (!c) return
   c.muted = !c.muted
+  jot('muted', key, c.muted)
   save('mute')
   markDirty('contacts', 'chat')
   toast(t(c.muted ? 'toast.muted' : 'toast.unmuted'))

@@ -32,6 +32,10 @@ export function joinContacts(): void {
     const c = state.contacts[key]
     if (c) c.name = name
   })
+  plugNote('muted', (key: PeerKey, muted: boolean) => {
+    const c = state.contacts[key]
+    if (c) c.muted = muted
+  })
   plugNote('blocked', (key: PeerKey, blocked: boolean) => {
     const c = state.contacts[key]
     if (c) Object.assign(c, { blocked, unknown: false })

@@ -232,6 +232,7 @@ it.each([
   ['a cleared chat', () => void clearChat(key, false), () => [state.contacts[key]?.messages, state.archGone]],
   ['a deleted person', () => deleteContact(key), () => [state.contacts[key], state.archGone]],
   ['a blocked one', () => blockContact(key), () => [state.contacts[key]?.blocked, []]],
+  ['a muted chat', () => toggleMute(key), () => [state.contacts[key]?.muted, []]],
   ['a name that was given', () => renameContact(key, ' Mum '), () => [state.contacts[key]?.name, 'Mum']],
   ['a link that was taken back', () => void revokeInvite(7), () => [state.invites, state.revoked]],
 ])('%s is not as before because the page was closed at once', (_name, press, left) => {
