@@ -18,7 +18,7 @@ export { openDomain } from './domain.view.ts'
 export { openDomains } from './domains.view.ts'
 export { openNick } from './nick.view.ts'
 export { openNicks } from './nicks.view.ts'
-export { hint, linesOf, rows, way, written } from './rows.view.ts'
+export { linesOf, rows } from './rows.view.ts'
 export { openSiteCard } from './site.view.ts'
 
 export function wire(): void {

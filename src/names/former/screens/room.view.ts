@@ -7,9 +7,7 @@ import { firstRoom } from '../room.ts'
 import { makeVouchers, openVouchers, tellReset } from './vouchers.view.ts'
 import { say, words } from './words.ts'
 
-export {
-  hint, linesOf, openDomain, openDomains, openName, openNick, openNicks, openSite, openSiteCard, way, written,
-} from '../../screens/room.view.ts'
+export { linesOf, openDomain, openDomains, openName, openNick, openNicks, openSite, openSiteCard } from '../../screens/room.view.ts'
 
 export function rows(): readonly NamesRow[] {
   const room = firstRoom()
