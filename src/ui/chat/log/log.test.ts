@@ -20,6 +20,8 @@ test('one line stands above what came after an absence, whatever was answered in
   const waited = { waited: true }
   const messages = [line(day(1)), line(day(1), waited), line(day(1), { who: 'me' }), line(day(1), waited), line(day(1))]
   expect(shown(rowsOf({ messages }, 120))).toBe('day m0 waited m1 m2 m3 m4')
+  // Whoever only called did so hours ago, too.
+  expect(shown(rowsOf({ messages: [line(day(1), { who: 'call', outcome: 'missed', ...waited }), line(day(1), waited)] }, 120))).toBe('day waited m5 m6')
 })
 
 test('the newest messages are shown, and the way to the older ones only where there are any', () => {

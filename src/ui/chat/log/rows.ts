@@ -61,7 +61,7 @@ export function rowsOf(c: History, limit: number): Row[] {
     if (its !== day || loaded !== before) rows.push({ kind: 'day', time: m.ts, loaded })
     day = its
     before = loaded
-    if (m.who === 'them') {
+    if (m.who === 'them' || m.waited) {
       if (m.waited && !waited) rows.push({ kind: 'waited', id: m.id })
       waited = !!m.waited
     }
