@@ -28,6 +28,9 @@ export class GroupJudge<Person extends Member> {
   /** Who said no, or was sent away, is not told of anything, and tells nobody. */
   readonly #apart = new Set<Person>()
   readonly #everApart = new Set<Person>()
+  readonly #broughtBy = new Map<Person, Person>()
+  /** How much had been said when the person's device last went back to an old copy. */
+  readonly #wentBack = new Map<Person, number>()
   readonly #takenBack = new Set<string>()
   disbanded = false
   putBackSome = false
@@ -76,12 +79,14 @@ export class GroupJudge<Person extends Member> {
   /** Who was sent away does not know, and those whom they bring in know no better. */
   broughtIn(person: Person, by: Person): void {
     this.apart(person, this.#apart.has(by))
+    this.#broughtBy.set(person, by)
   }
   /** An old copy knows neither what was said after it, nor what was asked for. */
   putBack(person: Person): void {
     this.beside?.putBack(person)
     this.putBackSome = true
     this.#since.set(person, Infinity)
+    this.#wentBack.set(person, this.#said.length)
     // That somebody was brought in again may be forgotten with it.
     if (person === this.creator) for (const one of this.#everApart) this.#apart.add(one)
     for (const text of this.#takenBack) if (text.startsWith(person.name)) this.#takenBack.delete(text)
@@ -129,6 +134,8 @@ export class GroupJudge<Person extends Member> {
   #standing(person: Person, truth: GroupRecord): string[] {
     const listed = truth.roster.includes(person.key)
     if (listed === this.isIn(person) || this.#apart.has(person)) return []
+    // Who brought them in was sent away before the creator had heard of them.
+    if (!listed && this.#apart.has(this.#broughtBy.get(person)!)) return []
     return [listed ? `${person.name} is a ghost` : `${person.name} takes themselves for a member`]
   }
 
@@ -163,7 +170,8 @@ export class GroupJudge<Person extends Member> {
     })
     for (const [i, text] of shown.entries()) {
       if (place(text) < 0) wrong.push(`${reader.name} shows ${text}, which nobody said`)
-      if (shown.indexOf(text) < i) wrong.push(`${text} stands twice with ${reader.name}`)
+      // Whoever went back cannot know whether it has come since, and tries again under a number that nobody has heard.
+      if (shown.indexOf(text) < i && place(text) >= (this.#wentBack.get(writer) ?? 0)) wrong.push(`${text} stands twice with ${reader.name}`)
       if (place(text) < free) continue
       if (this.#takenBack.has(text)) wrong.push(`${text} was taken back and still stands with ${reader.name}`)
       if (i && place(text) < place(shown[i - 1]!)) wrong.push(`with ${reader.name} ${text} stands after ${shown[i - 1]}`)

@@ -11,7 +11,7 @@ import type { GroupEvent } from './events.ts'
 import { OP_ADD } from './layout.ts'
 import { isStranger } from './members.ts'
 import type { InviteOverlay } from './overlays.ts'
-import { foldChain } from './roster.ts'
+import { addedAt, foldChain } from './roster.ts'
 
 const INVITES_MAX = 32
 const OF_OTHERS_MAX = 3
@@ -82,10 +82,10 @@ export function askForTurnedAway(): void {
 
 const DECLINED_MAX = 256
 
-/** Its members still take this account for one of them, and will tell it of whatever happens there. */
+/** Its members still take this account for one of them, and will tell it of whatever happens there. `at`: when the invitation was signed. */
 export function rememberDeclined(g: GroupRecord): void {
   delete state.groupsDeclined[g.id]
-  state.groupsDeclined[g.id] = { at: g.headSeq, ...(!foldChain(g).added.has(state.myKey) && { guest: true }) }
+  state.groupsDeclined[g.id] = { at: addedAt(g, state.myKey), ...(!foldChain(g).added.has(state.myKey) && { guest: true }) }
   keepLatest(state.groupsDeclined, DECLINED_MAX)
 }
 
@@ -95,17 +95,17 @@ export const isDeclined = (gid: Hex): boolean => Object.hasOwn(state.groupsDecli
 export function staysDeclined(gid: Hex, events: readonly GroupEvent[]): boolean {
   const declined = state.groupsDeclined[gid]
   if (!declined) return false
-  const anew = events.filter(({ opcode, seq, payload }) => opcode === OP_ADD && seq > declined.at && hex(payload.subarray(0, 32)) === state.myKey)
+  const anew = events.filter(({ opcode, ts, payload }) => opcode === OP_ADD && ts > declined.at && hex(payload.subarray(0, 32)) === state.myKey)
   // The creator confirms whom members bring in: that is the invitation that was declined.
-  if (declined.guest && anew[0]) state.groupsDeclined[gid] = { at: anew.shift()!.seq }
+  if (declined.guest && anew[0]) state.groupsDeclined[gid] = { at: anew.shift()!.ts }
   if (anew.length) delete state.groupsDeclined[gid]
   return !anew.length
 }
 
-export function staysDeclinedFor({ gid, payload, inviteHeadSeq }: InviteOverlay): boolean {
+export function staysDeclinedFor({ gid, payload, ts }: InviteOverlay): boolean {
   const declined = state.groupsDeclined[hex(gid)]
   if (!declined) return false
-  const isAnew = inviteHeadSeq > declined.at && hex(payload.subarray(0, 32)) === state.myKey
+  const isAnew = ts > declined.at && hex(payload.subarray(0, 32)) === state.myKey
   if (isAnew) delete state.groupsDeclined[hex(gid)]
   return !isAnew
 }

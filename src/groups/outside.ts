@@ -9,6 +9,7 @@ import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
 import type { Hex, PeerKey } from '../state/types.ts'
 import { askSync, inTime } from './asking.ts'
+import { otherBranch } from './branches.ts'
 import { keepEarly } from './early.ts'
 import { G_DEL, G_LEAVE, G_SYNCREQ, gFrameHead, gMembFrames, gMessageHead, type GroupFrame } from './frames.ts'
 import { isDeclined } from './invitations.ts'
@@ -51,7 +52,9 @@ export function tellOfEnd(gid: Hex, member: PeerKey, held: number): void {
 function endFor(gid: Hex, member: PeerKey, held: number): Uint8Array[] {
   const g = state.groups[gid]
   const leave = g?.left[g.over ? state.myKey : member]
-  if (leave) return [gConcat(gFrameHead(G_LEAVE, gid), unhex(leave.wire))]
+  // Who left may be the last to hold a branch that the founder's device has forgotten, and is asked back on another one.
+  const last = g?.over && otherBranch(g).length ? g.log.map(({ wire }) => wire) : []
+  if (leave) return [...gMembFrames(gid, last), gConcat(gFrameHead(G_LEAVE, gid), unhex(leave.wire))]
   // Whom the founder removed is not told, and who holds nothing has nothing to end.
   if (!held || (g?.creator && isRemoved(g, member))) return []
   const end = state.groupWiped[gid]
