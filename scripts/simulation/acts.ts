@@ -4,6 +4,7 @@ import { Mishaps } from './mishaps.ts'
 import type { Person } from './world.ts'
 
 const SECRET = 'plum'
+const MISTYPED = 'plumm'
 
 export class Acts extends Mishaps<Judge> {
   async one(): Promise<void> {
@@ -27,7 +28,7 @@ export class Acts extends Mishaps<Judge> {
     } else if (dice < 53) {
       this.#takeBack(person)
     } else if (dice < 55) {
-      const word = chance.pick([SECRET, SECRET, undefined])
+      const word = chance.pick([SECRET, SECRET, MISTYPED, undefined])
       void person.client.secret(this.judge.other(person).key, word)
       world.tell(`${person.name} ${word ? `agrees on "${word}"` : 'drops the secret'}`)
     } else if (dice < 65) {
@@ -87,7 +88,7 @@ export class Acts extends Mishaps<Judge> {
       person.client?.look(key)
       const c = person.client?.state.contacts[key]
       if (c?.unknown) this.say(person)
-      if (c && !c.psk) void person.client!.secret(key, SECRET)
+      if (c && (!c.psk || (c.peerPskT && c.pskT !== c.peerPskT))) void person.client!.secret(key, SECRET)
     }
   }
 }

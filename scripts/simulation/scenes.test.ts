@@ -522,6 +522,27 @@ test('a shared secret closes texts to whoever lacks it, and opens them once both
   expect(read(bert)).toEqual(['plain', 'closed'])
 })
 
+test('a text and a file that were on their way while their reader changed the secret twice come once both have the same again', async () => {
+  await meet()
+  say(anna, 'plain')
+  await until(() => read(bert).length === 1)
+  await anna.client!.secret(bert.key, 'plum')
+  await bert.client!.secret(anna.key, 'plum')
+  say(bert, 'agreed')
+  await until(() => !!anna.client!.state.contacts[bert.key]!.pskOk)
+  for (const line of bert.lines) line.set('down')
+  say(anna, 'under plum')
+  void anna.client!.attach(bert.key, 'film', content(1000))
+  await world.pass(MINUTE)
+  for (const word of ['paer', 'pear']) await bert.client!.secret(anna.key, word)
+  for (const line of bert.lines) line.set('up')
+  bert.client!.look(anna.key)
+  say(bert, 'pear from now on')
+  await until(() => bert.client!.closed(anna.key) && anna.client!.closed(bert.key))
+  await anna.client!.secret(bert.key, 'pear')
+  await until(() => read(bert).toSorted().join() === 'film,plain,under plum')
+})
+
 test('what cannot be sent stays on the screen and says so', async () => {
   await meet()
   anna.client!.say(bert.key, 'я'.repeat(16_385))

@@ -11,10 +11,12 @@ import type { Hex, Message, PeerKey } from '../../state/types.ts'
 import { addNote, capMessages, markUnreadable, REQ_AGE } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { pskTag } from '../payload/psk-tag.ts'
+import { neighbours } from '../ports.ts'
 import { flushOutboxSoon } from '../sending/outbox.ts'
 import { eachMine, repaintChat } from '../session/bubbles.ts'
 import { isMid } from '../session/mids.ts'
 import { requeueMsgs } from '../session/requeue.ts'
+import { leaveBehind } from '../session/whereabouts.ts'
 import { incoming } from './arrival.ts'
 
 const LOCKQ_MAX = 64
@@ -31,17 +33,23 @@ export function pskTagCheck(peer: PeerKey): void {
     memory.pskDesyncNoted.delete(peer)
     const again: Message[] = []
     eachMine(c, (m) => {
-      if (m.pskMis && isMid(m.mid) && m.text && !m.pending && now() - m.ts < REQ_AGE) again.push(m)
-    })
-    for (const m of again) {
+      const canGo = m.file ? neighbours.fileIsOffered(m) : isMid(m.mid) && m.text
+      if (!m.pskMis || !canGo || m.pending || now() - m.ts >= REQ_AGE) return
       delete m.pskMis
       markUnreadable(m)
-    }
+      // Without its counter no frame carries a file any more, and its link goes once more.
+      if (m.file) leaveBehind(peer, m)
+      else again.push(m)
+    })
     if (!again.length) return
     requeueMsgs(peer, again)
     flushOutboxSoon()
     return
   }
+  // What they have not confirmed by now meets another key there, and may stay closed for good: it goes again, too.
+  eachMine(c, (m) => {
+    if (m.psk && m.st !== 2) m.pskMis = 1
+  })
   if (!mine || c.peerPskT === undefined || memory.pskDesyncNoted.has(peer)) return
   tellOnce(peer, c.peerPskT ? 'sys.pskMismatch' : 'sys.pskDesync')
 }
