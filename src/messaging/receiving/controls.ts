@@ -14,6 +14,7 @@ import { byCounter, findArchived } from '../session/archived.ts'
 import { repaintChat } from '../session/bubbles.ts'
 import { isNamed } from '../session/whereabouts.ts'
 import { incoming } from './arrival.ts'
+import { pskEntered } from './locked.ts'
 
 const PANIC_CHARS = 2000
 const DELETED_AHEAD_MAX = 32
@@ -74,6 +75,7 @@ export function handlePskSignal(peer: PeerKey, set: number): void {
   c.peerPsk = set === 1
   if (!c.peerPsk) addNote(peer, c.psk ? 'sys.pskPeerResetKept' : 'sys.pskPeerReset')
   else if (!c.psk) addNote(peer, 'sys.pskPeerOn')
+  if (c.peerPsk) pskEntered(peer)
   save('psk')
   repaint(peer)
 }

@@ -7,7 +7,7 @@ import { markDirty } from '../../base/screens.ts'
 import { now } from '../../base/time.ts'
 import { type NoteKey, noteOf } from '../../state/notes.ts'
 import { state } from '../../state/state.ts'
-import type { Hex, Message, PeerKey } from '../../state/types.ts'
+import type { Contact, Hex, Message, PeerKey } from '../../state/types.ts'
 import { addNote, capMessages, markUnreadable, REQ_AGE } from '../../store/index.ts'
 import { memory } from '../memory.ts'
 import { pskTag } from '../payload/psk-tag.ts'
@@ -46,12 +46,22 @@ export function pskTagCheck(peer: PeerKey): void {
     flushOutboxSoon()
     return
   }
-  // What they have not confirmed by now meets another key there, and may stay closed for good: it goes again, too.
+  mayStayClosed(c)
+  if (!mine || c.peerPskT === undefined || memory.pskDesyncNoted.has(peer)) return
+  tellOnce(peer, c.peerPskT ? 'sys.pskMismatch' : 'sys.pskDesync')
+}
+
+/** What the peer has not confirmed by now met another key there, or none, and may not be kept: it goes again once both hold the same. */
+function mayStayClosed(c: Contact): void {
   eachMine(c, (m) => {
     if (m.psk && m.st !== 2) m.pskMis = 1
   })
-  if (!mine || c.peerPskT === undefined || memory.pskDesyncNoted.has(peer)) return
-  tellOnce(peer, c.peerPskT ? 'sys.pskMismatch' : 'sys.pskDesync')
+}
+
+/** The peer entered a key just now. Somebody invisible has not said before that they lacked it. */
+export function pskEntered(peer: PeerKey): void {
+  mayStayClosed(state.contacts[peer]!)
+  pskTagCheck(peer)
 }
 
 function tellOnce(peer: PeerKey, text: NoteKey): void {
