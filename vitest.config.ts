@@ -1,6 +1,9 @@
 import { defineConfig } from 'vitest/config'
 import { LongestFirst } from './scripts/test-order.ts'
 
+/** For what hangs: a busy machine is only slow. A wait for something to see ends earlier, and says for what. */
+const patience = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 60_000 } } }
+
 export default defineConfig({
   test: {
     tags: [{ name: 'long', description: 'A journey for `npm run journeys`: `npm test` leaves it out.' }],
@@ -11,9 +14,7 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.ts', 'relay/**/*.test.ts', 'shells/**/*.test.ts', 'scripts/**/*.test.ts'],
           exclude: ['**/*.network.test.ts'],
-          // For what hangs; a busy machine is only slow.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...patience,
         },
       },
       {
@@ -21,8 +22,7 @@ export default defineConfig({
           name: 'network',
           include: ['**/*.network.test.ts'],
           exclude: ['node_modules/**'],
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          ...patience,
           // Each has several relays that live through hours in a minute: without a processor of their own they take each other for silent.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
@@ -34,11 +34,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/setup.ts',
           setupFiles: 'test/pictures.ts',
-          // A wait for something to see ends earlier, and says for what.
-          testTimeout: 240_000,
-          hookTimeout: 240_000,
-          // What comes at once on an idle machine may take its time on a busy one.
-          expect: { poll: { timeout: 30_000 } },
+          ...patience,
           // Each keeps one core and a half busy: more at once only hold each other up.
           maxWorkers: 5,
           // After the others, which answer sooner.

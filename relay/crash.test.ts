@@ -67,8 +67,8 @@ test('killed under load, a relay still has every deposit it accepted, and offers
       else return answer && expect(answer).toEqual({ kind: 'Refused', code: 6 })
     }
   })
-  await expect.poll(() => accepted.length, { timeout: 40_000 }).toBeGreaterThan(500)
-  await expect.poll(() => files.every(({ chunks }) => chunks.length), { timeout: 40_000 }).toBe(true)
+  await expect.poll(() => accepted.length).toBeGreaterThan(500)
+  await expect.poll(() => files.every(({ chunks }) => chunks.length)).toBe(true)
   await kill()
   isStopping = true
   await Promise.all([...load, ...uploads])
@@ -99,4 +99,4 @@ test('killed under load, a relay still has every deposit it accepted, and offers
     }
     expect(chunks.filter((chunk) => !kept.has(chunk))).toEqual([])
   }
-}, 120_000)
+})

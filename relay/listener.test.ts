@@ -59,10 +59,10 @@ test('a relay shows a certificate that was made anew without a new start', async
     await follow({ cert, key }, own, (line) => log.push(line))
     expect(await shown()).toBe('old')
     certify('new')
-    await expect.poll(shown, { timeout: 10_000 }).toBe('new')
+    await expect.poll(shown).toBe('new')
     // Half of a pair changes nothing.
     await writeFile(key, 'damaged')
-    await expect.poll(() => log.length, { timeout: 10_000 }).toBeGreaterThan(0)
+    await expect.poll(() => log.length).toBeGreaterThan(0)
     expect(await shown()).toBe('new')
   } finally {
     unwatchFile(cert)
@@ -81,7 +81,7 @@ test('a file of links that is empty while it is being written unlinks nobody', a
     await follow({ links }, { link: async (lines) => void set.push(lines) } as Relay, (line) => log.push(line))
     expect([set, log]).toEqual([[], [expect.stringContaining('names no relay')]])
     await writeFile(links, relay.line)
-    await expect.poll(() => set, { timeout: 10_000 }).toEqual([[relay.line]])
+    await expect.poll(() => set).toEqual([[relay.line]])
   } finally {
     unwatchFile(links)
     await rm(folder, { recursive: true })
@@ -138,7 +138,7 @@ test.concurrent('silence is no reason to close while the other end is there', as
   const caller = await Caller.connect(Object.assign(gone, { binaryType: 'arraybuffer' }) as never, relayKey)
   await expect.poll(() => caller.isOpen, { timeout: 20_000 }).toBe(false)
   expect(await there.ask({ kind: 'Hello', anonymous: true })).toEqual({ kind: 'Ok' })
-}, 30_000)
+})
 
 test.concurrent('a text that went to somebody whose line died unseen is there when they come back', async ({ expect }) => {
   let later = 0
@@ -154,7 +154,7 @@ test.concurrent('a text that went to somebody whose line died unseen is there wh
   await expect.poll(() => reader.isOpen, { timeout: 20_000 }).toBe(false)
   expect(await fetch(await Caller.connect(dial(quiet.line), key))).toMatchObject({ envelopes: [envelope] })
   await quiet.stop()
-}, 30_000)
+})
 
 test.concurrent('a client that does not read costs its own connection', async ({ expect }) => {
   const socket = dial(relay.line) as unknown as WebSocket

@@ -59,4 +59,4 @@ test('stays fast when an outsider makes up boxes that look alike', () => {
   for (let n = 0; n < 60_000; n++) shelf.add(made(n), id(n), id(0), label)
   // In one chain this takes ten seconds, spread over all of them a twentieth of one.
   expect(performance.now() - since).toBeLessThan(3000)
-}, 120_000)
+})

@@ -25,4 +25,4 @@ test('a build brings along who signs now, and fails where nobody can say it of a
   }
   expect(weekOf(network.now())).toBe(begun + 5)
   await expect(knownNames(network.genesis, ['ws://127.0.0.1:1?key=' + 'ab'.repeat(32)], network.now, 0)).rejects.toThrow('None of these relays')
-}, 240_000)
+})

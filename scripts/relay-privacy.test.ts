@@ -14,4 +14,4 @@ test.runIf(process.platform === 'linux')('neither disk, log nor memory of a rela
     log: {},
   })
   expect(report.log).toMatch(/^\S+Z 2 × bad request\n$/)
-}, 60_000)
+})

@@ -168,7 +168,7 @@ test('a mailbox is kept for as long as a mark with enough work asks, also a rest
   await relay.upkeep()
   expect((await read(held)).envelopes).toEqual([])
   expect(await readdir(join(data, 'files'))).toEqual([])
-}, 30_000)
+})
 
 test('marks cost more while they fill their room', async () => {
   await restart({ limits: { holdMarks: 4 } })
@@ -182,4 +182,4 @@ test('marks cost more while they fill their room', async () => {
     expect(await caller.mail({ kind: 'Hold', mark: { version: 1, mailbox: box.id, untilHour, work } })).toEqual(OK)
   }
   expect(surges).toEqual([0, 1, 2])
-}, 60_000)
+})

@@ -71,7 +71,7 @@ test('a channel with a picture, written at one relay, is read and believed at th
 
   const { hasHead, headIndex, headTs, headSig } = resp_feed_items(await owner.ask(req_fetch_feed(feedId, 4, 1)))
   expect([hasHead, headIndex, feed_verify_head_ok(feedSignPub, Number(headIndex), Number(headTs), headSig)]).toEqual([true, 3n, true])
-}, 60_000)
+})
 
 test('two people agree on a call and hear each other, each at a relay of their own', async () => {
   const [here, there] = await twoRelays()
@@ -99,4 +99,4 @@ test('two people agree on a call and hear each other, each at a relay of their o
   annAt.says(call_frame_req(2 ** 40, frame))
   const { kind, seq, payload } = await benAt.hears()
   expect([kind, seq, payload]).toEqual([8, 2 ** 40, frame])
-}, 60_000)
+})

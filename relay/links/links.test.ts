@@ -72,13 +72,13 @@ test('the log says when a link stands, and why one does not', async () => {
     const nobody = `ws://127.0.0.1:1?key=${'cd'.repeat(32)}`
     await here.link([wrongKey, stranger.line, nobody])
     const place = (line: string) => line.replace(/\?.*/, '')
-    await expect.poll(() => [...log].sort(), { timeout: 10_000 }).toEqual([
+    await expect.poll(() => [...log].sort()).toEqual([
       `not linked to ${place(wrongKey)}: it has another key than its line says, or is no relay`,
       `not linked to ${place(stranger.line)}: it does not name this relay in its own links`,
       'not linked to ws://127.0.0.1:1: nothing listens there',
     ].sort())
     await link(here, there)
-    await expect.poll(() => log.at(-1), { timeout: 10_000 }).toBe(`linked to ${place(there.line)}`)
+    await expect.poll(() => log.at(-1)).toBe(`linked to ${place(there.line)}`)
   } finally {
     waits.scale = 1
   }
@@ -147,7 +147,7 @@ test('a channel posted at one relay is read in full at another, a purge holds ev
     await Promise.all(relays.splice(0).map((relay) => relay.stop()))
     await rm(data, { recursive: true })
   }
-}, 60_000)
+})
 
 /** A road that can be cut: what is on it is lost, and new connections find nobody. */
 async function road(port: number) {
@@ -209,7 +209,7 @@ test('links that were cut under load catch up: nothing is lost and nothing doubl
   for (const one of roads) one.end()
 }, 60_000 + CUT_MS * 2)
 
-test('among more relays than there are copies, everything laid at one is found at any other, also with one of them dead', { tags: 'long', timeout: 60_000 }, async () => {
+test('among more relays than there are copies, everything laid at one is found at any other, also with one of them dead', { tags: 'long' }, async () => {
   const relays = await Promise.all(Array.from({ length: 6 }, () => start()))
   await link(...relays)
   const [first, dead, last] = [relays[0]!, relays[3]!, relays[5]!]
@@ -299,7 +299,7 @@ test('what one operator held alone reaches others once the links name him, and o
   await Promise.all(his.map((relay) => relay.stop()))
   const elsewhere = all.slice(3).find(({ line }) => !homes.isHome(keyOf(line), box.id)) ?? all[6]!
   expect(await until(mailOf(await call(elsewhere), elsewhere, box), (found) => found.length > 0)).toEqual([envelope])
-}, 60_000)
+})
 
 test('what a relay holds is looked through once when homes change, and not at a restart', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
@@ -350,7 +350,7 @@ test('a relay that was given a part of a channel gets the rest of it for whoever
   await writer.ask(posts[0]!)
   const read = () => reader.ask({ kind: 'FetchFeed', feed: feed.id, since: 0, most: 64 })
   expect(await until(read, (answer) => answer.kind === 'FeedItems' && answer.items.length > 1)).toMatchObject({ items: posts.map(({ item }) => item) })
-}, 60_000)
+})
 
 test('a text still arrives where somebody has looked for it for hours, at a relay that does not keep it', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
@@ -380,7 +380,7 @@ test('a text still arrives where somebody has looked for it for hours, at a rela
   } finally {
     vi.useRealTimers()
   }
-}, 30_000)
+})
 
 test('a relay that was taken out of the links for a while gets what was laid meanwhile', async () => {
   const [one, two] = [await start(), await start()]
@@ -397,7 +397,7 @@ test('a relay that was taken out of the links for a while gets what was laid mea
   await laid
   await one.link([one.line, two.line])
   await until(mailOf(reader, two, box), (found) => found.length > 0)
-}, 30_000)
+})
 
 test('letters that a queue has no room for wait until its owner has made some, and hold up nobody else’s', async () => {
   let later = 0
@@ -426,7 +426,7 @@ test('letters that a queue has no room for wait until its owner has made some, a
   // Whatever is laid lets the other relay look.
   await writer.mail({ kind: 'Deposit', envelope: new TestMailbox().envelope(today, randomBytes(300)) })
   await until(fetch, (count) => count === 7)
-}, 30_000)
+})
 
 test('a relay lets go of first texts for their owner, who reads elsewhere, and for nobody else who names the queue', async () => {
   let later = 0
@@ -468,7 +468,7 @@ test('a relay lets go of first texts for their owner, who reads elsewhere, and f
     await until(() => friend.ask(other.deposit(randomBytes(200))), ({ kind }) => kind === 'Ok')
     await until(() => stranger.ask(at(other, far).fetch()), (answer) => answer.kind === 'Envelopes' && answer.envelopes.length > 0)
   }
-}, 30_000)
+})
 
 test('a relay that checks few signatures a second still gets what many laid at once', async () => {
   const [one, two] = [await start(), await start({ limits: { signatureChecksPerSecond: 8 } })]
@@ -480,7 +480,7 @@ test('a relay that checks few signatures a second still gets what many laid at o
     await sleep(500)
     for (const envelope of await mailOf(reader, two, box)()) came.add(hex(envelope))
   }
-}, 20_000)
+})
 
 test('a relay without room for files still gets texts, over the same line', async () => {
   const [one, full] = [await start(), await start({ limits: { storedFileBytes: 0 } })]
@@ -505,7 +505,7 @@ test('a relay without room for files still gets texts, over the same line', asyn
   } finally {
     opened.mockRestore()
   }
-}, 30_000)
+})
 
 test('a mailbox that a sender filled in two ways at two relays holds up nothing between them', async () => {
   const limits = { requestsPerSecond: 1e6 }
@@ -524,7 +524,7 @@ test('a mailbox that a sender filled in two ways at two relays holds up nothing 
   await callers[0]!.mail({ kind: 'Deposit', envelope: chunk })
   const read = () => callers[1]!.mail({ kind: 'Read', placesOnly: false, after: new Uint8Array(18), entries: other.entry(keyOf(two.line)), padTo: 60_011 })
   expect(await until(read, (answer) => answer.kind === 'Read' && answer.envelopes.length > 0)).toMatchObject({ envelopes: [chunk] })
-}, 60_000)
+})
 
 test('however many queues were registered while a relay was away, it hears of all of them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zelna-links-'))
@@ -578,7 +578,7 @@ test('a relay that loses its disk again and again is told of everything once, an
   }
 })
 
-test.each([['days behind', -5], ['a year ahead', 365]])('what comes while a relay’s clock is still %s is not lost to it', { timeout: 30_000 }, async (_how, days) => {
+test.each([['days behind', -5], ['a year ahead', 365]])('what comes while a relay’s clock is still %s is not lost to it', async (_how, days) => {
   let [later, off] = [0, days * 86_400_000]
   const [one, two] = [await start({ clock: () => Date.now() + later }), await start({ clock: () => Date.now() + later + off })]
   const [writer, reader] = [await call(one), await call(two)]
@@ -586,7 +586,7 @@ test.each([['days behind', -5], ['a year ahead', 365]])('what comes while a rela
   await writer.mail({ kind: 'Deposit', envelope: early.envelope(today, randomBytes(300)) })
   const looked = vi.spyOn(Outbox.prototype, 'done')
   await link(one, two)
-  await expect.poll(() => looked.mock.calls.length, { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(() => looked.mock.calls.length).toBeGreaterThan(0)
   looked.mockRestore()
   off = 0
   later = 3 * 60_000
@@ -634,7 +634,7 @@ test('nobody is told that a first text was taken for a queue whose owner gave it
   await owner.ask(queue.delete())
   const lay = () => sender.ask(queue.deposit(randomBytes(200), { withWork: true }))
   expect(await until(lay, ({ kind }) => kind === 'Error')).toEqual({ kind: 'Error', text: 'unknown write token' })
-}, 30_000)
+})
 
 test('a first text reaches its reader at another relay, also after a power cut soon after he registered', async () => {
   const data = await mkdtemp(join(tmpdir(), 'zelna-cut-'))
@@ -678,7 +678,7 @@ test('who left a relay long ago is still shown there as he is now', async () => 
   expect(await stranger.ask({ kind: 'BundleInfo', account: account.key })).toMatchObject({ base: { prekeyId: 9 } })
 })
 
-test('whoever names boxes without end keeps the other relays busy for a while at most', { tags: 'long', timeout: 60_000 }, async () => {
+test('whoever names boxes without end keeps the other relays busy for a while at most', { tags: 'long' }, async () => {
   let later = 0
   const relays = await Promise.all(Array.from({ length: 4 }, () => start()))
   const last = await start({ clock: () => Date.now() + later, limits: { allSoughtBoxesPerHour: 20 } })

@@ -76,7 +76,7 @@ test('a relay that names boxes without end is answered at once, and shown what l
   const boxes = Array.from({ length: 4000 }, () => randomBytes(16))
   expect(await say({ kind: 'Follow', outbox: 0, boxes })).toMatchObject({ kind: 'Done' })
   expect(shown).toBeLessThan(1000)
-  await expect.poll(() => shown, { timeout: 20_000 }).toBe(4000)
+  await expect.poll(() => shown).toBe(4000)
   let isOver = false
   client.onEnd(() => { isOver = true })
   const others = [await call(), await call(), await call()]

@@ -59,7 +59,7 @@ test('one takes a name, and the first who finds it also finds its person, whiche
     const record = checkRecord(records[0]!, claim.name.index, state!)!
     expect(openPayload(record, claim.name.recordKey)).toMatchObject({ profile: { about: '@annabel' } })
   }
-}, 30_000)
+})
 
 test('a stranger lays a request for a name’s owner, who reads it at another relay, once', async () => {
   const boris = await call(1)
@@ -84,7 +84,7 @@ test('a stranger lays a request for a name’s owner, who reads it at another re
     if (relay === 4) await drain(4, [got!.id])
   }
   for (const relay of [0, 1, 3, 4]) await until(async () => ((await drain(relay)).length ? undefined : true))
-}, 30_000)
+})
 
 test('old mail is fetched through a relay that does not see whose it is', async () => {
   const caller = await call(1)
@@ -113,4 +113,4 @@ test('whoever took a claim sees to it also after a restart, and so does whoever 
   }
   const boris = await call(1)
   for (const claim of claims) expect((await found(boris, 3, claim)).state!.ownerKeyHash).toEqual(claim.owner.hash)
-}, 30_000)
+})

@@ -70,4 +70,4 @@ test('nobody hides what waits for an owner: neither by letting go of it in a que
     await store.close()
     await rm(folder, { recursive: true })
   }
-}, 30_000)
+})

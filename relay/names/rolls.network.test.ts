@@ -84,7 +84,7 @@ afterEach(() => {
   waits.scale = 1
 })
 
-test('a relay that all others name in their files signs from the next week on', { tags: 'long', timeout: 60_000 }, async () => {
+test('a relay that all others name in their files signs from the next week on', { tags: 'long' }, async () => {
   waits.scale = 1 / SPEED
   const network = await startNetwork(5, SPEED, [], 4)
   const anna = await NamesCaller.connect(network, 1)

@@ -193,7 +193,7 @@ test('who was away for weeks follows the signers from turn to turn', async () =>
     for (const held of (await nsIdb.keys('rc:'))!) await nsIdb.del(held)
     const { addr } = await whose('@annabel')
     return [addr, trust.week - before]
-  }, { timeout: 60_000, interval: 300 }).toEqual([address(), 3])
+  }, { interval: 300 }).toEqual([address(), 3])
   const again = await connectNames(network, [0, 1, 2])
   expect(again.registry.trust.pin).toEqual(trust.pin)
 })
@@ -215,5 +215,5 @@ test('signers that stand behind two blocks at once are noticed, and it is not fo
     await sleep(20)
   }
   // It is written down behind what one sees.
-  await expect.poll(async () => (await connectNames(network, [0, 1, 2])).registry.isForked, { timeout: 60_000 }).toBe(true)
+  await expect.poll(async () => (await connectNames(network, [0, 1, 2])).registry.isForked).toBe(true)
 })

@@ -44,4 +44,4 @@ it('a hand that trembles before another screen gets the payload whole, though ev
   }
   expect(Buffer.compare(reader.assemble() ?? new Uint8Array(), payload)).toBe(0)
   expect(looks).toBeLessThan(3 * stream.K)
-}, 120_000)
+})

@@ -41,7 +41,7 @@ test('seven relays that start over twice keep all money, and an account finds it
         if (!point?.height || (await follow({ road: registry.road, chain: registry }, logs, point))) return ''
         await account.scan(logs, point, point.slot)
         return account.balance().total
-      }, { timeout: 60_000, interval: 1000 }).toBe('100,00')
+      }, { interval: 1000 }).toBe('100,00')
     } finally {
       registry.close()
     }

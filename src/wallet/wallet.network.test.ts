@@ -69,7 +69,7 @@ const keeper = (copy: Copy) => ({
   ...logsOf(copy), checked: async () => copy.checked, next: async (...a: Parameters<Copy['next']>) => copy.next(...a), take: async (...a: Parameters<Copy['take']>) => copy.take(...a),
   check: async (...a: Parameters<Copy['check']>) => copy.check(...a), rollback: async () => copy.rollback(), end() {},
 })
-const until = async (holds: () => boolean) => expect.poll(() => (wallet.watch(true), holds()), { timeout: 60_000, interval: 500 }).toBe(true)
+const until = async (holds: () => boolean) => expect.poll(() => (wallet.watch(true), holds()), { interval: 500 }).toBe(true)
 
 beforeAll(async () => {
   await coreInit()
@@ -81,7 +81,7 @@ beforeAll(async () => {
   start()
   // Relays whose clock runs this fast do not wait for the first check.
   await checker.check(proof, Array.from({ length: 7 }, () => 1n))
-}, 120_000)
+})
 afterAll(async () => {
   clearInterval(beat)
   wallet?.wipe()
@@ -89,7 +89,7 @@ afterAll(async () => {
   await network?.stop()
 })
 
-test('a voucher becomes money by itself, and money reaches somebody else', { timeout: 240_000 }, async () => {
+test('a voucher becomes money by itself, and money reaches somebody else', async () => {
   expect(await wallet.enter(writeCode('B', { seed, v: 100 * V }))).toMatchObject({ ok: true })
   // Closed before anything came of it.
   wallet.wipe()

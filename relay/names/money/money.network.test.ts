@@ -26,7 +26,7 @@ beforeAll(async () => {
   waits.scale = 1 / SPEED
   network = await startNetwork(4, SPEED, [gConcat(encode(n64, 1), encode(n64, 100 * V), grant.address)])
   anna = await NamesCaller.connect(network, 1)
-}, 240_000)
+})
 afterAll(async () => {
   anna?.close()
   await network?.stop()

@@ -26,5 +26,5 @@ describe('a proof of a payment', () => {
   test('holds for its own numbers and for no others', async () => {
     const others = input.map((number, i) => (i === 6 ? number + 1n : number))
     expect([await checker.check(proof, input), await checker.check(proof, others), await checker.check(proof, input)]).toEqual([true, false, true])
-  }, 60_000)
+  })
 })

@@ -14,9 +14,9 @@ test.each([
 ])('%s', async (_, play) => {
   console.log(`SEED=${SEED}`)
   expect((await play()).faults).toEqual([])
-}, 60_000)
+})
 
-test('relays that plot get no name that others want, unless most operators do, or people ask for it openly', { tags: 'long', timeout: 60_000 }, async () => {
+test('relays that plot get no name that others want, unless most operators do, or people ask for it openly', { tags: 'long' }, async () => {
   expect((await playThieves(SEED, 2)).faults).toEqual([])
   expect((await playThieves(SEED, 2, 4)).faults).not.toEqual([])
   expect((await playThieves(SEED, 2, 1, true)).faults).not.toEqual([])
@@ -44,4 +44,4 @@ test.each([['in the middle of a week', false], ['at a turn', true]])('a relay wh
   await town.answered(eyes.catchUp(house.registry!))
   expect(town.clock.now / 1000 - eyes.pin.time).toBeLessThan(90)
   expect(town.told.filter((line) => line.includes('takes theirs'))).toHaveLength(1)
-}, 60_000)
+})

@@ -246,7 +246,7 @@ describe('an imported account', () => {
     }
     // How many writes come before the new record is chance: the page still saves the old one.
     expect([found[0], found.at(-1), found.length > 7]).toEqual(['old', 'new', true])
-  }, 60_000)
+  })
 
   it('that is cut off while the rest comes back is remembered until the next start has said so', async () => {
     expect(importNews()).toBeUndefined()

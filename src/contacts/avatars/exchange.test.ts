@@ -84,7 +84,7 @@ test('a picture is asked for, leaves as four frames of one size whatever it weig
     net.sent = []
     const mine = picture(length)
     avOnTag(KEY, await wear(mine))
-    await expect.poll(() => anna.avTag, { timeout: 5000 }).toBe(state.myAvatar!.tag)
+    await expect.poll(() => anna.avTag).toBe(state.myAvatar!.tag)
     expect(net.sent.map((frame) => frame.length)).toEqual([128, 40_960, 40_960, 40_960, 40_960])
     expect(hex((await loadFileBytes(anna.avBlob!))!)).toBe(hex(mine))
     expect(anna.avMime).toBe('image/png')

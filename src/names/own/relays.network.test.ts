@@ -49,7 +49,7 @@ afterAll(async () => {
 test('a name is claimed at relays that keep none of its owner’s mail, and whoever types it finds the person', async () => {
   const push = vi.spyOn(anna.registry.road, 'push')
   expect(await own.nsRegister({ label: 'annabel', reach: 'addr' })).toEqual({ ok: true })
-  await expect.poll(() => own.names()[0]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
+  await expect.poll(() => own.names()[0]?.state, { interval: 100 }).toBe('lease')
   expect(await anna.found.resolve('@Annabel')).toMatchObject({ kind: 'addr', addr: address })
   const mail = [0, 1, 2].map((i) => hex(rowId({ key: network.keys[i]!.publicKey })))
   const receivers = push.mock.calls.map(([, { to }]) => to)
@@ -75,9 +75,9 @@ test('no relay’s disk holds the name as it is written', async () => {
   expect([bytes.some((one) => one.includes(Buffer.from(index, 'hex'))), bytes.some((one) => one.includes('annabel'))]).toEqual([true, false])
 })
 
-test('a stranger asks by the name, never learns the address, and stands among the chats of its owner', { tags: 'long', timeout: 120_000 }, async () => {
+test('a stranger asks by the name, never learns the address, and stands among the chats of its owner', { tags: 'long' }, async () => {
   expect(await own.nsRegister({ label: 'anna-bell', reach: 'accept' })).toEqual({ ok: true })
-  await expect.poll(() => own.names()[1]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
+  await expect.poll(() => own.names()[1]?.state, { interval: 100 }).toBe('lease')
   const { kind, cap, addr } = await anna.found.resolve('@anna-bell')
   expect([kind, addr]).toEqual(['intro', undefined])
 
@@ -91,7 +91,7 @@ test('a stranger asks by the name, never learns the address, and stands among th
   await expect.poll(() => {
     for (const queue of ownRecord()!.queues ?? []) queue.next = 0
     return state.contacts[stranger.key]?.messages.map(({ text }) => text)
-  }, { timeout: 50_000, interval: 1000 }).toEqual(['Contact request via your nick @anna-bell', 'It is me,\nBoris'])
+  }, { interval: 1000 }).toEqual(['Contact request via your nick @anna-bell', 'It is me,\nBoris'])
   expect(state.contacts[stranger.key]).toMatchObject({ unknown: true, viaNick: 'anna-bell', unread: 1, q: { pow: true } })
   // Saved first, and let go of some rounds later.
   expect(ownRecord()!.queues![0]).toMatchObject({ ids: [expect.any(String)], done: [[expect.any(String), expect.any(Number)]] })
@@ -102,7 +102,7 @@ test('in a network that became as small as its page’s own relays, names are st
   const small = await startNames(3, SPEED)
   const { registry } = await connectNames(small, [0, 1, 2])
   try {
-    await expect.poll(() => registry.prove(), { timeout: 20_000 }).toBe(true)
+    await expect.poll(() => registry.prove()).toBe(true)
     const [to, ...others] = await registry.road.receivers({ orNear: true })
     expect([await registry.road.receivers(), others.length]).toEqual([[], 1])
     const entry = encode(query, { kind: 'Submit', entry: new Uint8Array(300) })

@@ -64,5 +64,5 @@ test('all cells of the steady stream look alike, go to one relay a day, and what
   steady.isOn = false
   expect(steady.due()).toEqual([])
   await expect(left).rejects.toMatchObject({ code: 'policy' })
-  await expect.poll(async () => (await anna.found.resolve('@annabel', { fresh: true })).meta.about, { timeout: 20_000 }).toBe('By the stream')
-}, 180_000)
+  await expect.poll(async () => (await anna.found.resolve('@annabel', { fresh: true })).meta.about).toBe('By the stream')
+})

@@ -62,13 +62,13 @@ async function publish(revision: number, exits: readonly string[]): Promise<void
 const serial = (): number => (state.nsVault as { ns: { names: { held: { serial: number } }[] } }).ns.names[0]!.held.serial
 const find = async (client: Client = anna) => client.found.resolve('annabel.zelna', { fresh: true })
 
-test('a domain leads to the site of the server that its owner trusts, until its key is taken back', { timeout: 240_000 }, async () => {
+test('a domain leads to the site of the server that its owner trusts, until its key is taken back', async () => {
   const code = writeServerCode({ role: 'op', keyHash: server.hash })
   expect(await own.nsRegister({ label: 'annabel', zone: 'zelna', reach: 'ignore', server: code })).toEqual({ ok: true })
-  await expect.poll(() => own.names()[0]?.state, { timeout: 50_000, interval: 100 }).toBe('lease')
+  await expect.poll(() => own.names()[0]?.state, { interval: 100 }).toBe('lease')
   expect(await find()).toMatchObject({ kind: 'closed', meta: { days: 0, warn: ['young'] } })
   await publish(1, ['00'.repeat(8)])
-  await expect.poll(async () => (await find()).kind, { timeout: 30_000, interval: 500 }).toBe('site')
+  await expect.poll(async () => (await find()).kind, { interval: 500 }).toBe('site')
   expect(await find()).toMatchObject({ line: expect.stringMatching(/^[0-9a-f]{64}$/), site: { exits: ['00'.repeat(8)], lanes: [{ lane: 0 }] } })
 
   network.leap(HOUR + 60)

@@ -41,7 +41,7 @@ describe('a disc that a camera looks at', () => {
     }
     const blob = rsDecode(reader.getShards())!.subarray(0, reader.meta!.compressedLen)
     expect(decodeContactPayload(await inflateRaw(blob, true))).toMatchObject({ contact, relays })
-  }, 120_000)
+  })
 
   it('is told from a picture without one', async () => {
     const blank = { data: new Uint8ClampedArray(4 * 640 * 480).fill(200), width: 640, height: 480 }

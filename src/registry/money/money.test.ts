@@ -75,7 +75,7 @@ describe('a payment', () => {
   let library: Library
   beforeAll(async () => {
     library = await loadLibrary()
-  }, 240_000)
+  })
 
   const holds = async (one: Case): Promise<boolean> => {
     const { Field, Provable } = library

@@ -44,7 +44,7 @@ test('a small file that claims hours is left after the longest note', () => {
   const writer = new OggWriter(312, OPUS_RATE)
   for (let packet = 0; packet < 100_000; packet++) writer.add(new Uint8Array(0), 5760)
   expect(readNote(opus, writer.finish(100_000 * 5760), 62).length).toBe(62 * OPUS_RATE)
-}, 20_000)
+})
 
 test('a file that is cut short plays as far as it goes, and anything else is refused', () => {
   const { bytes } = record(spoken(3))
