@@ -79,6 +79,11 @@ test('whoever enters the shared secret only now, and was too hidden to say that 
   expect(again()).toEqual(['t2'])
 })
 
+test('who lacks the shared secret learns from any frame that there is one, as after an old copy was put back', () => {
+  handleExt(ANNA, Uint8Array.of(7, 4, 1, 2, 3, 4))
+  expect(anna.peerPsk).toBe(true)
+})
+
 describe('an acknowledgement', () => {
   test('ends what waits to be sent once more, as after a press on "not sent"', () => {
     const m = anna.messages[1]!

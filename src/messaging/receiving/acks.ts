@@ -36,6 +36,8 @@ export function handleExt(peer: PeerKey, ext: Uint8Array): void {
     const seen = tag.some(Boolean) ? hex(tag) : '' // Zeros: the peer holds no key.
     if (seen !== c.peerPskT) {
       c.peerPskT = seen
+      // Their word on it may be lost with a session, or with an old copy put back here: whoever is to enter their secret must not make one.
+      if (seen) c.peerPsk = true
       state._mut++
       pskTagCheck(peer)
     }
