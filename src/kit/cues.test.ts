@@ -60,6 +60,7 @@ test.each([
 test('each cue follows its own switch', () => {
   device.set('zelna_sound_vol', '1')
   playIncomingSound()
+  end()
   playInChatSound()
   playSentSound()
   expect(heard).toEqual([[680, 0.14], [680, 0.035], [990, 0.1]])
@@ -113,6 +114,18 @@ test('rings that nobody could hear before the first touch do not sound all at on
   expect([heard.length, silenced]).toEqual([60, 58])
   resume.mockRestore()
   ensureAudio()
+})
+
+test('forty messages in one moment are as loud as one, and the next one is heard again', () => {
+  for (const play of [playIncomingSound, playInChatSound]) {
+    heard = []
+    for (let i = 0; i < 40; i++) play()
+    expect(heard).toHaveLength(1)
+    end()
+    play()
+    expect(heard).toHaveLength(2)
+    end()
+  }
 })
 
 test('a device without sound or vibration stays silent and fails nobody', () => {

@@ -134,9 +134,13 @@ export function playSound(which: string, volume = soundVol()): void {
   else play(Object.hasOwn(PRESETS, which) ? PRESETS[which]! : PRESETS.default!, volume)
 }
 
-export const playIncomingSound = (): void => playSound(soundPref())
+/** What a whole day brought comes in one second, and would be many times as loud as one message. */
+function playMessage(volume?: number): void {
+  if (audioCtx?.state !== 'running' || !due.size) playSound(soundPref(), volume)
+}
+export const playIncomingSound = (): void => playMessage()
 /** For a message that lands under the reader's eyes. */
-export const playInChatSound = (): void => playSound(soundPref(), soundVol() / 4)
+export const playInChatSound = (): void => playMessage(soundVol() / 4)
 export function playSentSound(): void {
   if (sentSoundOn()) play(SENT, soundVol())
 }
