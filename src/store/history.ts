@@ -85,8 +85,9 @@ export async function archiveOverflow(c: Contact, k: PeerKey, cap: number): Prom
 
 /** On a relay, and not with its reader yet. A file has no tick of its own before it is, and between two sessions no counter. */
 const isAtRelays = (m: Message): boolean => m.who === 'me' && !m.read && (m.st === 1 || (!!m.file && !m.st && (m.sctr !== undefined || !!m.was?.length)))
-/** It may have to go again, and only what is live does. */
-const isUnconfirmed = (c: Contact, m: Message, at: number): boolean => isAtRelays(m) && !isAnswered(c, m) && at - (m.sat ?? m.ts) < UNCONFIRMED_MS
+/** It may have to go again, and only what is live does. What lies closed at its reader goes once both hold the same secret. */
+const isUnconfirmed = (c: Contact, m: Message, at: number): boolean =>
+  (isAtRelays(m) && !isAnswered(c, m) && at - (m.sat ?? m.ts) < UNCONFIRMED_MS) || (!!m.pskMis && at - m.ts < REQ_AGE)
 
 /** What the periodic trim leaves live: it is still timed, under way, or waits for its mark. Only live texts go again. */
 function isLiveExempt(c: Contact, m: Message, at: number): boolean {
