@@ -40,7 +40,7 @@ test('an account of many pieces arrives whole', async () => {
   await page.locator('#btnExport').dispatchEvent('click')
   for (const id of ['#backA', '#backB']) await page.fill(id, PASSWORD)
   const downloading = page.waitForEvent('download')
-  const saved = glimpse(page, '.toast', 'Account saved', () => page.click('#backOk'))
+  const saved = glimpse(page, '.toast', 'older messages and files. Keep the file on another device, too', () => page.click('#backOk'))
   const download = await downloading
   expect(download.url()).toContain('/__zelna-export/')
   file = await readFile(await download.path())

@@ -95,7 +95,7 @@ async function stream(
     // Its person may have told the browser not to keep it, and nobody hears of that.
     if (sink.tier === 'blob') return () => uiAlert(t('bk.unproven'))
     bkCopied()
-    return () => toast(t('bk.done', { size: bkFmt(done.written), n: done.records }))
+    return () => toast(`${t('bk.done', { size: bkFmt(done.written), n: done.records })} ${t('bk.elsewhere')}`)
   } catch (error) {
     bkProgClose()
     await sink?.abort()

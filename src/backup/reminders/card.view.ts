@@ -72,7 +72,7 @@ export function rcardOpen({ id, icon, title, why, line, action, later, go }: Car
 
 export const cards: Record<Reminder, () => Card> = {
   backup: () => ({
-    id: 'bkCard', icon: 'shield', title: t('ss.backupTitle'), why: t('bkc.why'), action: t('bkc.do'), later: bkSnoozeStep, go: exportAccount,
+    id: 'bkCard', icon: 'shield', title: t('ss.backupTitle'), why: `${t('bkc.why')} ${t('bk.elsewhere')}`, action: t('bkc.do'), later: bkSnoozeStep, go: exportAccount,
     // One from before this phone's key became part of the way in opens nothing once that key is lost.
     line: bkLastCopy() ? t(hasCopy() ? 'bkc.last' : 'bkc.prior', { date: longDate(bkLastCopy()) }) : t('bkc.none'),
   }),

@@ -166,6 +166,7 @@ export const de: Words = {
   'bk.cancelled': 'Export abgebrochen, nichts wurde gespeichert.',
   'bk.partial': 'Die Datei wurde gespeichert ({size}), aber einige Einträge fehlen darin: Der Speicher hat sich während des Exports geändert. Wiederhole den Export für eine vollständige Datei.',
   'bk.done': 'Konto gespeichert: {size}, mit {n} Teilen älterer Nachrichten und Dateien.',
+  'bk.elsewhere': 'Leg die Datei auch auf ein anderes Gerät, sonst geht sie mit diesem verloren.',
   'bk.writeFail': 'Die Kontodatei ließ sich nicht schreiben ({e}). Wähle einen anderen Ort, etwa Downloads, und versuche es noch einmal.',
   'bk.unproven': 'Der Browser hat nicht bestätigt, dass er die ganze Datei gespeichert hat. Sieh in deinen Downloads nach; im Zweifel exportiere noch einmal.',
   'back.exportFail': 'Die Exportdatei ließ sich nicht erstellen',

@@ -165,6 +165,7 @@ export const eo: Words = {
   'bk.cancelled': 'Eksporto nuligita: nenio estas konservita.',
   'bk.partial': 'La dosiero estas konservita ({size}), sed kelkaj rikordoj mankas: la konservejo ŝanĝiĝis dum la eksporto. Eksportu denove por kompleta dosiero.',
   'bk.done': 'Konto konservita: {size}, kun {n} pecoj de pli malnovaj mesaĝoj kaj dosieroj.',
+  'bk.elsewhere': 'Konservu la dosieron ankaŭ sur alia aparato, alie ĝi perdiĝos kune kun ĉi tiu.',
   'bk.writeFail': 'Ne eblis skribi la kontodosieron ({e}). Elektu alian lokon (ekz. Elŝutoj) kaj provu denove.',
   'bk.unproven': 'La retumilo ne konfirmis, ke ĝi konservis la tutan dosieron. Rigardu viajn elŝutojn; se vi dubas, eksportu denove.',
   'back.exportFail': 'Ne eblis krei la eksportan dosieron',

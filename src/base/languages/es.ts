@@ -166,6 +166,7 @@ export const es: Words = {
   'bk.cancelled': 'Exportación cancelada, no se guardó nada.',
   'bk.partial': 'El archivo se guardó ({size}), pero faltan algunos registros: el almacén cambió durante la exportación. Repítela para obtener un archivo completo.',
   'bk.done': 'Cuenta guardada: {size}, con {n} partes de mensajes antiguos y archivos.',
+  'bk.elsewhere': 'Guarda el archivo también en otro dispositivo; si no, se perderá junto con este.',
   'bk.writeFail': 'No se pudo escribir el archivo de la cuenta ({e}). Elige otro lugar, por ejemplo Descargas, e inténtalo de nuevo.',
   'bk.unproven': 'El navegador no confirmó que guardó el archivo entero. Mira tus descargas; en caso de duda, exporta otra vez.',
   'back.exportFail': 'No se pudo crear el archivo de exportación',

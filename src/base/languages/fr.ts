@@ -166,6 +166,7 @@ export const fr: Words = {
   'bk.cancelled': 'Exportation annulée, rien n’a été enregistré.',
   'bk.partial': 'Le fichier a été enregistré ({size}), mais des éléments manquent : le stockage a changé pendant l’exportation. Recommencez pour obtenir un fichier complet.',
   'bk.done': 'Compte enregistré : {size}, avec {n} parties d’anciens messages et de fichiers.',
+  'bk.elsewhere': 'Gardez aussi le fichier sur un autre appareil, sinon il sera perdu avec celui-ci.',
   'bk.writeFail': 'Impossible d’écrire le fichier du compte ({e}). Choisissez un autre endroit, par exemple Téléchargements, et réessayez.',
   'bk.unproven': 'Le navigateur n’a pas confirmé avoir enregistré tout le fichier. Regardez vos téléchargements ; dans le doute, exportez de nouveau.',
   'back.exportFail': 'Impossible de créer le fichier d’exportation',

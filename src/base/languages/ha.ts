@@ -165,6 +165,7 @@ export const ha: Words = {
   'bk.cancelled': 'An soke fitarwa: ba a ajiye komai ba.',
   'bk.partial': 'An ajiye fayil ɗin ({size}), amma an bar wasu bayanai: ma’ajin ya canza yayin fitarwa. Sake fitarwa don samun cikakken fayil.',
   'bk.done': 'An ajiye asusu: {size}, tare da guda {n} na tsofaffin saƙonni da fayiloli.',
+  'bk.elsewhere': 'Ka ajiye fayil ɗin a wata na’ura ma, in ba haka ba zai ɓace tare da wannan.',
   'bk.writeFail': 'An kasa rubuta fayil ɗin asusu ({e}). Zaɓi wani wuri (misali Abubuwan da aka sauke), sannan ka sake gwadawa.',
   'bk.unproven': 'Burauzar ba ta tabbatar ta ajiye fayil ɗin gaba ɗaya ba. Duba abubuwan da ka sauke; idan kana shakka, sake fitarwa.',
   'back.exportFail': 'An kasa haɗa fayil ɗin fitarwa',

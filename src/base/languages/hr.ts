@@ -166,6 +166,7 @@ export const hr: Words = {
   'bk.cancelled': 'Izvoz je otkazan, ništa nije spremljeno.',
   'bk.partial': 'Datoteka je spremljena ({size}), ali neki zapisi nisu ušli u nju: spremište se promijenilo tijekom izvoza. Ponovite izvoz da dobijete potpunu datoteku.',
   'bk.done': 'Račun je spremljen: {size}, dijelova starijih poruka i datoteka: {n}.',
+  'bk.elsewhere': 'Čuvajte datoteku i na drugom uređaju, inače će nestati zajedno s ovim.',
   'bk.writeFail': 'Datoteka računa ne može se zapisati ({e}). Odaberite drugo mjesto, na primjer Preuzimanja, i pokušajte opet.',
   'bk.unproven': 'Preglednik nije potvrdio da je spremio cijelu datoteku. Pogledajte preuzimanja; ako sumnjate, izvezite još jednom.',
   'back.exportFail': 'Izvozna datoteka nije se mogla napraviti',

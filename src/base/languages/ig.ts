@@ -165,6 +165,7 @@ export const ig: Words = {
   'bk.cancelled': 'A kagbuola mbupụ: ọ nweghị ihe echekwara.',
   'bk.partial': 'E chekwara faịlụ ({size}), mana ụfọdụ ndekọ adịghị ya: ebe nchekwa gbanwere n’oge mbupụ. Bupụ ọzọ ka i nweta faịlụ zuru ezu.',
   'bk.done': 'E chekwara akaụntụ: {size}, ya na ozi na faịlụ ochie {n}.',
+  'bk.elsewhere': 'Debekwa faịlụ ahụ na ngwaọrụ ọzọ, ma ọ bụghị ya, ọ ga-efu ya na nke a.',
   'bk.writeFail': 'Enweghị ike ide faịlụ akaụntụ ({e}). Họrọ ebe ọzọ (dịka Nbudata) ma nwaa ọzọ.',
   'bk.unproven': 'Ihe nchọgharị ekwenyeghị na o chekwara faịlụ niile. Lelee nbudata gị; ọ bụrụ na i nwere obi abụọ, bupụ ọzọ.',
   'back.exportFail': 'Enweghị ike ime faịlụ mbupụ',

@@ -166,6 +166,7 @@ export const it: Words = {
   'bk.cancelled': 'Esportazione annullata, non è stato salvato nulla.',
   'bk.partial': 'Il file è stato salvato ({size}), ma mancano alcuni elementi: l’archivio è cambiato durante l’esportazione. Ripetila per avere un file completo.',
   'bk.done': 'Account salvato: {size}, con {n} parti di messaggi meno recenti e file.',
+  'bk.elsewhere': 'Conserva il file anche su un altro dispositivo, altrimenti andrà perso insieme a questo.',
   'bk.writeFail': 'Impossibile scrivere il file dell’account ({e}). Scegli un altro posto, ad esempio Download, e riprova.',
   'bk.unproven': 'Il browser non ha confermato di aver salvato l’intero file. Guarda tra i download; nel dubbio, esporta di nuovo.',
   'back.exportFail': 'Impossibile creare il file di esportazione',

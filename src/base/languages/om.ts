@@ -165,6 +165,7 @@ export const om: Words = {
   'bk.cancelled': 'Baasuun dhiifameera: wanti olkaa’ame hin jiru.',
   'bk.partial': 'Faayiliin olkaa’ameera ({size}), garuu galmeen tokko tokko hafaniiru: kuusaan yeroo baafamutti jijjiirame. Faayilii guutuu argachuuf irra deebi’ii baasi.',
   'bk.done': 'Herregni olkaa’ameera: {size}, ergaa fi faayilii moofaa {n} waliin.',
+  'bk.elsewhere': 'Faayilicha meeshaa biraa irrattis olkaa’i, yoo ta’uu baate isa kana waliin bada.',
   'bk.writeFail': 'Faayilii herregaa barreessuun hin danda’amne ({e}). Bakka biraa filadhuu (fkn Buufata) irra deebi’ii yaali.',
   'bk.unproven': 'Biraawzariin faayilii guutuu olkaa’uu isaa hin mirkaneessine. Waan buufatte ilaali; yoo shakkite irra deebi’ii baasi.',
   'back.exportFail': 'Faayilii baasuun hin danda’amne',

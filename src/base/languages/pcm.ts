@@ -165,6 +165,7 @@ export const pcm: Words = {
   'bk.cancelled': 'Export don cancel: nothing save.',
   'bk.partial': 'Di file don save ({size}), but some records no enter: di store change while di export dey go. Export again make you get complete file.',
   'bk.done': 'Account don save: {size}, with {n} pieces of old messages and files.',
+  'bk.elsewhere': 'Keep di file for another device too, or e go lost with dis one.',
   'bk.writeFail': 'E no fit write di account file ({e}). Pick another place (like Downloads), then try again.',
   'bk.unproven': 'Di browser no confirm say e save di whole file. Check your downloads; if you no sure, export again.',
   'back.exportFail': 'E no fit build di export file',

@@ -166,6 +166,7 @@ export const pt: Words = {
   'bk.cancelled': 'Exportação cancelada, nada foi salvo.',
   'bk.partial': 'O arquivo foi salvo ({size}), mas alguns registros ficaram de fora: o armazenamento mudou durante a exportação. Repita para ter um arquivo completo.',
   'bk.done': 'Conta salva: {size}, com {n} partes de mensagens antigas e arquivos.',
+  'bk.elsewhere': 'Guarde o arquivo também em outro aparelho; senão, ele se perde junto com este.',
   'bk.writeFail': 'Não foi possível gravar o arquivo da conta ({e}). Escolha outro lugar, por exemplo Downloads, e tente de novo.',
   'bk.unproven': 'O navegador não confirmou que salvou o arquivo inteiro. Veja seus downloads; na dúvida, exporte de novo.',
   'back.exportFail': 'Não foi possível criar o arquivo de exportação',

@@ -165,6 +165,7 @@ export const sq: Words = {
   'bk.cancelled': 'Eksporti u anulua: asgjë nuk u ruajt.',
   'bk.partial': 'Skedari u ruajt ({size}), por disa regjistrime mbetën jashtë: depoja ndryshoi gjatë eksportit. Përsërite eksportin për një skedar të plotë.',
   'bk.done': 'Llogaria u ruajt: {size}, me {n} pjesë mesazhesh dhe skedarësh më të vjetër.',
+  'bk.elsewhere': 'Ruaje skedarin edhe në një pajisje tjetër, përndryshe humbet bashkë me këtë.',
   'bk.writeFail': 'Skedari i llogarisë nuk u shkrua dot ({e}). Zgjidh një vend tjetër (p.sh. Shkarkimet) dhe provo sërish.',
   'bk.unproven': 'Shfletuesi nuk e vërtetoi që e ruajti të gjithë skedarin. Shiko te shkarkimet; nëse dyshon, eksportoje sërish.',
   'back.exportFail': 'Skedari i eksportit nuk u ndërtua dot',

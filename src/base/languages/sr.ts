@@ -166,6 +166,7 @@ export const sr: Words = {
   'bk.cancelled': 'Izvoz je otkazan, ništa nije sačuvano.',
   'bk.partial': 'Fajl je sačuvan ({size}), ali neki zapisi nisu ušli u njega: skladište se promenilo tokom izvoza. Ponovite izvoz da biste dobili ceo fajl.',
   'bk.done': 'Nalog je sačuvan: {size}, delova starijih poruka i fajlova: {n}.',
+  'bk.elsewhere': 'Čuvajte fajl i na drugom uređaju, inače će nestati zajedno sa ovim.',
   'bk.writeFail': 'Fajl naloga ne može da se upiše ({e}). Izaberite drugo mesto, na primer Preuzimanja, i pokušajte opet.',
   'bk.unproven': 'Pregledač nije potvrdio da je sačuvao ceo fajl. Pogledajte preuzimanja; ako sumnjate, izvezite još jednom.',
   'back.exportFail': 'Fajl za izvoz nije mogao da se napravi',

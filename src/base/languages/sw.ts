@@ -165,6 +165,7 @@ export const sw: Words = {
   'bk.cancelled': 'Kuhamisha kumeghairiwa: hakuna kilichohifadhiwa.',
   'bk.partial': 'Faili imehifadhiwa ({size}), lakini baadhi ya rekodi zimeachwa: hifadhi ilibadilika wakati wa kuhamisha. Hamisha tena ili upate faili kamili.',
   'bk.done': 'Akaunti imehifadhiwa: {size}, pamoja na vipande {n} vya ujumbe na faili za zamani.',
+  'bk.elsewhere': 'Hifadhi faili kwenye kifaa kingine pia, la sivyo itapotea pamoja na hiki.',
   'bk.writeFail': 'Faili ya akaunti haikuweza kuandikwa ({e}). Chagua mahali pengine (k.m. Vipakuliwa) kisha ujaribu tena.',
   'bk.unproven': 'Kivinjari hakikuthibitisha kwamba kimehifadhi faili yote. Angalia vipakuliwa vyako; ukiwa na shaka, hamisha tena.',
   'back.exportFail': 'Faili haikuweza kutengenezwa',

@@ -165,6 +165,7 @@ export const tr: Words = {
   'bk.cancelled': 'Dışa aktarma iptal edildi: hiçbir şey kaydedilmedi.',
   'bk.partial': 'Dosya kaydedildi ({size}), ama bazı kayıtlar dışarıda kaldı: dışa aktarma sırasında depo değişti. Eksiksiz bir dosya için yeniden dışa aktarın.',
   'bk.done': 'Hesap kaydedildi: {size}, eski mesaj ve dosyalardan {n} parçayla.',
+  'bk.elsewhere': 'Dosyayı başka bir cihazda da saklayın, yoksa bu cihazla birlikte kaybolur.',
   'bk.writeFail': 'Hesap dosyası yazılamadı ({e}). Başka bir yer seçip (örn. İndirilenler) tekrar deneyin.',
   'bk.unproven': 'Tarayıcı, dosyanın tamamını kaydettiğini doğrulamadı. İndirilenlere bakın; emin değilseniz yeniden dışa aktarın.',
   'back.exportFail': 'Dışa aktarma dosyası oluşturulamadı',

@@ -165,6 +165,7 @@ export const yo: Words = {
   'bk.cancelled': 'A ti fagilé e: a kò fi ohunkóhun pamọ́.',
   'bk.partial': 'A ti fi fáìlì pamọ́ ({size}), àmọ́ àwọn àkọsílẹ̀ kan kò sí nínú rẹ̀: ibi ìpamọ́ yí padà lákòókò náà. Tún un gbé jáde kí o lè ní fáìlì tó pé.',
   'bk.done': 'A ti fi àkáǹtì pamọ́: {size}, pẹ̀lú ìfiránṣẹ́ àti fáìlì àtijọ́ {n}.',
+  'bk.elsewhere': 'Tọ́jú fáìlì náà sórí ẹ̀rọ mìíràn pẹ̀lú, bí bẹ́ẹ̀ kọ́ yóò sọnù pẹ̀lú èyí.',
   'bk.writeFail': 'A kò lè kọ fáìlì àkáǹtì ({e}). Yan ibòmíràn (bí Àwọn ìgbàsílẹ̀), kí o sì tún gbìyànjú.',
   'bk.unproven': 'Aṣàwákiri kò fi múlẹ̀ pé ó ti fi gbogbo fáìlì pamọ́. Wo àwọn ìgbàsílẹ̀ rẹ; bí o bá ń ṣiyèméjì, tún un gbé jáde.',
   'back.exportFail': 'A kò lè ṣe fáìlì náà',

@@ -181,6 +181,11 @@ export const backup: TextTable = {
     ru: 'Аккаунт сохранён: {size}, частей старых сообщений и файлов {n}.',
     en: 'Account saved: {size}, with {n} pieces of older messages and files.',
   },
+  // After each export, and where one is offered: a phone keeps the file among its own downloads.
+  'bk.elsewhere': {
+    ru: 'Храните файл и на другом устройстве, иначе он пропадёт вместе с этим.',
+    en: 'Keep the file on another device, too, or it is lost with this one.',
+  },
   'bk.writeFail': {
     ru: 'Не удалось записать файл аккаунта ({e}). Выберите другое место, например «Загрузки», и попробуйте снова.',
     en: 'Couldn’t write the account file ({e}). Pick another location (e.g. Downloads) and try again.',
