@@ -2,7 +2,7 @@
 import { t } from '../../base/text.ts'
 import { now } from '../../base/time.ts'
 import { state } from '../../state/state.ts'
-import type { Contact, PeerKey } from '../../state/types.ts'
+import type { Contact, Message, PeerKey } from '../../state/types.ts'
 
 /** Seconds by timer code; the code travels with the text and stands in the contact as its chat timer. */
 export const TTL_SECS: readonly number[] = [0, 30, 60, 3600, 86_400, 604_800]
@@ -32,4 +32,11 @@ export function ttlWireFor(key: PeerKey, viewTtl = 0): { ttlWire: number; addExp
   const useView = viewTtl > 0 && supportsRead(c)
   const code = c?.disappearTtl ?? 0
   return { ttlWire: useView ? viewTtl : code, addExp: useView ? 0 : expiryFor(code), useView }
+}
+
+/** What an own text was written with, whatever its chat's timer is by now. */
+export function timerOf({ ttlMs = 0, ttlView }: Message): { ttl: number; view: boolean } {
+  const seconds = Math.round(ttlMs / 1000)
+  const view = !!ttlView && seconds > 0
+  return { ttl: view ? seconds : Math.max(0, TTL_SECS.indexOf(seconds)), view }
 }

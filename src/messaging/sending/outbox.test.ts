@@ -9,7 +9,8 @@ import { memory } from '../memory.ts'
 import { msgDelBody, msgDelHash } from '../payload/retract.ts'
 import { requeueUnacked } from '../session/requeue.ts'
 import { sendClearChat } from './controls.ts'
-import { dropQueuedText, flushOutbox, retryText, takeGone } from './outbox.ts'
+import { dropQueuedText, flushOutbox, retryText, showPendingMe, takeGone } from './outbox.ts'
+import { sendTo } from './send.ts'
 
 const ANNA = 'a'.repeat(64)
 const SECOND = 1000
@@ -150,6 +151,13 @@ test('a text that is sent again lives as long here as at its reader, whatever ti
   const start = Date.now()
   await again()
   expect([state.outbox[0]!.ttl, m.ttlMs, m.expiry]).toEqual([1, 30_000, start + 30_000])
+})
+
+test('a text lives at its reader as long as its bubble says, though the timer was switched off right behind it', async () => {
+  const bubble = showPendingMe(ANNA, 'The code is 1234', 3, false, null)
+  anna.disappearTtl = 0
+  await sendTo(ANNA, 'The code is 1234', 0, bubble, null)
+  expect(state.outbox.map(({ ttl, view }) => [ttl, view])).toEqual([[3, false]])
 })
 
 test.each<[string, { out?: 1 }, Partial<Contact>, number]>([

@@ -20,7 +20,7 @@ import { memory } from '../memory.ts'
 import { buildPayload, plainText, textFits } from '../payload/format.ts'
 import { pskWrapOn, wireOutMsg } from '../payload/layer.ts'
 import { wrapReplyBytes } from '../payload/reply.ts'
-import { ttlWireFor } from '../payload/timers.ts'
+import { timerOf, ttlWireFor } from '../payload/timers.ts'
 import { neighbours } from '../ports.ts'
 import { findMine } from '../session/bubbles.ts'
 import { handOver } from '../session/cached-first.ts'
@@ -79,7 +79,8 @@ export async function sendTo(
   const { ttlWire, addExp, useView } = ttlWireFor(key, viewTtl)
   const bubble = existingId ? findMine(key, existingId) : undefined
   const mid = isMid(bubble?.mid) ? bubble.mid : newMid()
-  const one: Text = { key, c, text, ttl: ttlWire, view: useView, expiry: addExp, rep: quote, mid, existingId }
+  const timer = bubble ? timerOf(bubble) : { ttl: ttlWire, view: useView }
+  const one: Text = { key, c, text, ...timer, expiry: addExp, rep: quote, mid, existingId }
   if (state.contacts[key] !== c || deleted(one)) return
   if (othersWait(key) || holdFull(key) || isGivenUp(key)) queue(one)
   else if (established(key)) await sendDirect(one)
