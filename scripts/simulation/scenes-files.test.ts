@@ -95,6 +95,27 @@ test.each([
   await until(() => kinds(bert)[0] === 'film here' && !anna.client!.state.contacts[bert.key]!.cleared)
 })
 
+test.each([
+  ['nobody has answered yet', () => meet(), () => {}],
+  ['all of it was written in a tunnel', async () => {
+    await talk()
+    for (const line of anna.lines) line.set('down')
+    await world.pass(SECOND)
+  }, () => anna.lines.forEach((line) => line.set('up'))],
+])('each photo stands below the text that was written above it, also where %s', async (_case, begin, goOn) => {
+  await begin()
+  for (const day of ['Monday', 'Tuesday', 'Wednesday']) {
+    say(anna, `for ${day}`, 'this one')
+    void anna.client!.attach(bert.key, day, content(1000), true)
+    await world.pass(SECOND)
+  }
+  goOn()
+  const seen = (person: Person): string[] => person.client!.lines(person === anna ? bert.key : anna.key).map(({ text }) => text)
+  await until(() => files(bert).length === 3 && read(bert).includes('for Wednesday'))
+  await world.pass(MINUTE)
+  expect(seen(bert)).toEqual(seen(anna))
+})
+
 test('six files pressed in one go arrive in their order, once', async () => {
   await talk()
   const names = ['1', '2', '3', '4', '5', '6']

@@ -90,3 +90,10 @@ export function earlierWaits(text: OutboxItem): boolean {
   const place = others.length ? placeOf(text) : 0
   return others.some((other) => other.ctrl || placeOf(other) <= place)
 }
+
+/** A text above this message has yet to leave. What only goes again waits for a press of its invisible author, and holds up nothing. */
+export function textAboveWaits(key: PeerKey, id: string): boolean {
+  const isIdle = ({ rq }: OutboxItem): boolean => !!rq && state.selfStatus === 'invisible'
+  const first = state.outbox.find((item) => item.key === key && !item.ctrl && !isIdle(item))
+  return !!first && placeOf(first) < placeOf({ key, id, ts: 0 })
+}
