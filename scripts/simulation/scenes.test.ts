@@ -543,6 +543,18 @@ test('a text and a file that were on their way while their reader changed the se
   await until(() => read(bert).toSorted().join() === 'film,plain,under plum')
 })
 
+test('a text under a mistyped secret that is put right before the text has left comes, too', async () => {
+  await talk()
+  await bert.client!.secret(anna.key, 'pear')
+  say(bert, 'pear')
+  await until(() => anna.client!.closed(bert.key))
+  await anna.client!.secret(bert.key, 'paer')
+  say(anna, 'like this?')
+  await until(() => !!anna.client!.state.outFrames[bert.key]?.some(({ rs }) => rs))
+  await anna.client!.secret(bert.key, 'pear')
+  await until(() => read(bert).includes('like this?'))
+})
+
 test('what cannot be sent stays on the screen and says so', async () => {
   await meet()
   anna.client!.say(bert.key, 'я'.repeat(16_385))

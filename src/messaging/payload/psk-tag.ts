@@ -19,8 +19,11 @@ export function pskTag(c: Contact): Uint8Array {
   return unhex(c.pskT)
 }
 
-/** Marks a text that went out wrapped under a key the peer is not known to hold: it goes again once the keys match. */
+/**
+ * Marks a text that went out wrapped under a key the peer is not known to hold: it goes again once the keys match. One that was marked
+ * on its way stays so: its key was replaced since.
+ */
 export function pskMisMark(c: Contact, m: Message, wrapped: boolean): void {
-  if (wrapped && c.sync && c.psk && c.peerPskT !== hex(pskTag(c))) m.pskMis = 1
+  if (wrapped && c.sync && c.psk && (m.pskMis || c.peerPskT !== hex(pskTag(c)))) m.pskMis = 1
   else delete m.pskMis
 }

@@ -28,27 +28,34 @@ const LOCKQ_FRAME = 4097
 export function pskTagCheck(peer: PeerKey): void {
   const c = state.contacts[peer]
   if (!c?.sync) return
-  const mine = c.psk ? hex(pskTag(c)) : ''
-  if (mine && mine === c.peerPskT) {
+  if (holdSameKey(c)) {
     memory.pskDesyncNoted.delete(peer)
-    const again: Message[] = []
-    eachMine(c, (m) => {
-      const canGo = m.file ? neighbours.fileIsOffered(m) : isMid(m.mid) && m.text
-      if (!m.pskMis || !canGo || m.pending || now() - m.ts >= REQ_AGE) return
-      delete m.pskMis
-      markUnreadable(m)
-      // Without its counter no frame carries a file any more, and its link goes once more.
-      if (m.file) leaveBehind(peer, m)
-      else again.push(m)
-    })
-    if (!again.length) return
-    requeueMsgs(peer, again)
-    flushOutboxSoon()
-    return
+    return closedAgain(peer)
   }
   mayStayClosed(c)
-  if (!mine || c.peerPskT === undefined || memory.pskDesyncNoted.has(peer)) return
+  if (!c.psk || c.peerPskT === undefined || memory.pskDesyncNoted.has(peer)) return
   tellOnce(peer, c.peerPskT ? 'sys.pskMismatch' : 'sys.pskDesync')
+}
+
+const holdSameKey = (c: Contact): boolean => !!c.psk && hex(pskTag(c)) === c.peerPskT
+
+/** Once both hold the same key, what may lie closed at the peer goes again; what is under way yet follows as soon as it has left. */
+export function closedAgain(peer: PeerKey): void {
+  const c = state.contacts[peer]
+  if (!c?.sync || !holdSameKey(c)) return
+  const again: Message[] = []
+  eachMine(c, (m) => {
+    const canGo = m.file ? neighbours.fileIsOffered(m) : isMid(m.mid) && m.text
+    if (!m.pskMis || !canGo || m.pending || now() - m.ts >= REQ_AGE) return
+    delete m.pskMis
+    markUnreadable(m)
+    // Without its counter no frame carries a file any more, and its link goes once more.
+    if (m.file) leaveBehind(peer, m)
+    else again.push(m)
+  })
+  if (!again.length) return
+  requeueMsgs(peer, again)
+  flushOutboxSoon()
 }
 
 /** What the peer has not confirmed by now met another key there, or none, and may not be kept: it goes again once both hold the same. */
@@ -81,7 +88,10 @@ export function notePskDesync(peer: PeerKey): void {
 /** The key was set or cleared by the person: its tag is another, and a mismatch may be told again. */
 export function pskChanged(peer: PeerKey): void {
   const c = state.contacts[peer]
-  if (c) delete c.pskT
+  if (c) {
+    delete c.pskT
+    mayStayClosed(c)
+  }
   memory.pskDesyncNoted.delete(peer)
 }
 
