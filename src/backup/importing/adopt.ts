@@ -111,7 +111,7 @@ async function replaceAccount(innerJson: string, pw: string, status: unknown, op
       state.migrated = false
       recordPutBack()
       // Only the record knows the numbers of its links: what comes by newer ones reaches nobody.
-      // Nor does a copy know of an emergency password that was set after it.
+      // Nor does a copy know of an emergency password that was set after it, or who was ignored since.
       ensureSaved()
       addNote(SAVED_KEY, 'saved.linksGone')
     }

@@ -625,7 +625,7 @@ export const de: Words = {
   'del.title': 'Kontakt löschen?',
   'del.choice_prompt': 'Löscht {name} und den ganzen Chat von diesem Gerät. Das lässt sich nicht rückgängig machen.',
   'saved.peerDeleted': 'Die andere Person hat euren Chat auf beiden Geräten gelöscht, mit seinen Dateien.',
-  'saved.linksGone': 'Du hast eine Kopie deines Kontos geöffnet. Links und Einladungen, die danach entstanden sind, führen ins Leere: Lege sie neu an. Hattest du ein Notfallpasswort, setze auch das neu.',
+  'saved.linksGone': 'Du hast eine Kopie deines Kontos geöffnet. Links und Einladungen, die danach entstanden sind, führen ins Leere: Lege sie neu an. Wen du seitdem ignoriert hast, der kann dir wieder schreiben. Hattest du ein Notfallpasswort, setze auch das neu.',
   'del.ignored': 'Du ignorierst diesen Kontakt. Ist er gelöscht, kann er dir wieder schreiben. Damit er es nicht kann, lass ihn in der Liste.',
   'del.local': '🗑 Nur hier löschen',
   'del.both': '🔥 Auf beiden Seiten löschen',

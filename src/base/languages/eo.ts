@@ -624,7 +624,7 @@ export const eo: Words = {
   'del.title': 'Ĉu forigi la kontakton?',
   'del.choice_prompt': 'Forigas {name} kaj la tutan babilon de ĉi tiu aparato. Ne malfarebla.',
   'saved.peerDeleted': 'Iu forigis vian babilon sur ambaŭ aparatoj, kun ĝiaj dosieroj.',
-  'saved.linksGone': 'Vi malfermis kopion de via konto. Ligiloj kaj invitoj faritaj post ĝi kondukas nenien: faru ilin denove. Se vi havis krizan pasvorton, difinu ankaŭ ĝin denove.',
+  'saved.linksGone': 'Vi malfermis kopion de via konto. Ligiloj kaj invitoj faritaj post ĝi kondukas nenien: faru ilin denove. Kiujn vi ekignoris poste, tiuj povas denove skribi al vi. Se vi havis krizan pasvorton, difinu ankaŭ ĝin denove.',
   'del.ignored': 'Vi ignoras ĉi tiun kontakton. Forigite, ĝi povos denove skribi al vi. Por malhelpi tion, lasu ĝin en la listo.',
   'del.local': '🗑 Forigi nur ĉi tie',
   'del.both': '🔥 Forigi ambaŭflanke',

@@ -625,7 +625,7 @@ export const es: Words = {
   'del.title': '¿Eliminar el contacto?',
   'del.choice_prompt': 'Elimina de este dispositivo a {name} y todo el chat. No se puede deshacer.',
   'saved.peerDeleted': 'La otra persona eliminó vuestro chat en los dos dispositivos, con sus archivos.',
-  'saved.linksGone': 'Abriste una copia de tu cuenta. Los enlaces e invitaciones posteriores a esa copia no llevan a ninguna parte: vuelve a crearlos. Si tenías una contraseña de emergencia, ponla también de nuevo.',
+  'saved.linksGone': 'Abriste una copia de tu cuenta. Los enlaces e invitaciones posteriores a esa copia no llevan a ninguna parte: vuelve a crearlos. Quienes hayas ignorado desde entonces pueden volver a escribirte. Si tenías una contraseña de emergencia, ponla también de nuevo.',
   'del.ignored': 'Estás ignorando a este contacto. Si lo eliminas, podrá volver a escribirte. Para evitarlo, déjalo en la lista.',
   'del.local': '🗑 Eliminar solo aquí',
   'del.both': '🔥 Eliminar en ambos',

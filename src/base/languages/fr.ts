@@ -625,7 +625,7 @@ export const fr: Words = {
   'del.title': 'Supprimer le contact ?',
   'del.choice_prompt': 'Supprime {name} et toute la discussion de cet appareil. C’est irréversible.',
   'saved.peerDeleted': 'L’autre personne a supprimé votre discussion sur les deux appareils, avec ses fichiers.',
-  'saved.linksGone': 'Vous avez ouvert une copie de votre compte. Les liens et invitations créés après cette copie ne mènent nulle part : recréez-les. Si vous aviez un mot de passe d’urgence, redéfinissez-le aussi.',
+  'saved.linksGone': 'Vous avez ouvert une copie de votre compte. Les liens et invitations créés après cette copie ne mènent nulle part : recréez-les. Les contacts que vous avez ignorés depuis peuvent vous écrire de nouveau. Si vous aviez un mot de passe d’urgence, redéfinissez-le aussi.',
   'del.ignored': 'Vous ignorez ce contact. Une fois supprimé, il pourra vous écrire de nouveau. Pour l’éviter, laissez-le dans la liste.',
   'del.local': '🗑 Supprimer seulement ici',
   'del.both': '🔥 Supprimer des deux côtés',

@@ -624,7 +624,7 @@ export const ha: Words = {
   'del.title': 'A goge aboki?',
   'del.choice_prompt': 'Yana goge {name} da dukkan hirar daga wannan na’urar. Ba a iya dawo da su.',
   'saved.peerDeleted': 'Wani ya goge hirarku a na’urorin biyu, da fayilolinta.',
-  'saved.linksGone': 'Ka buɗe kwafin asusunka. Mahaɗai da gayyatar da aka yi bayan kwafin ba sa kaiwa ko’ina: sake yin su. Idan kana da kalmar sirrin gaggawa, sake saka ta ita ma.',
+  'saved.linksGone': 'Ka buɗe kwafin asusunka. Mahaɗai da gayyatar da aka yi bayan kwafin ba sa kaiwa ko’ina: sake yin su. Waɗanda ka yi watsi da su tun daga lokacin za su iya sake rubuta maka. Idan kana da kalmar sirrin gaggawa, sake saka ta ita ma.',
   'del.ignored': 'Kana watsi da wannan abokin. Idan ka goge shi, zai iya sake rubuta maka. Don kada ya iya, bar shi a jeri.',
   'del.local': '🗑 Goge a nan kaɗai',
   'del.both': '🔥 Goge a ɓangarorin biyu',

@@ -625,7 +625,7 @@ export const hr: Words = {
   'del.title': 'Izbrisati kontakt?',
   'del.choice_prompt': 'S ovog uređaja nestaju {name} i cijela prepiska. Ne mogu se vratiti.',
   'saved.peerDeleted': 'Sugovornik je izbrisao vašu prepisku na oba uređaja, zajedno s datotekama.',
-  'saved.linksGone': 'Otvorili ste kopiju računa. Poveznice i pozivnice stvorene nakon nje ne vode nikamo: stvorite ih ponovno. Ako ste imali lozinku za hitne slučajeve, postavite i nju ponovno.',
+  'saved.linksGone': 'Otvorili ste kopiju računa. Poveznice i pozivnice stvorene nakon nje ne vode nikamo: stvorite ih ponovno. Kontakti koje ste otad ignorirali mogu vam ponovno pisati. Ako ste imali lozinku za hitne slučajeve, postavite i nju ponovno.',
   'del.ignored': 'Ignorirate ovaj kontakt. Kad ga izbrišete, moći će vam ponovno pisati. Da ne bi mogao, ostavite ga na popisu.',
   'del.local': '🗑 Izbriši samo kod mene',
   'del.both': '🔥 Izbriši na obje strane',

@@ -624,7 +624,7 @@ export const ig: Words = {
   'del.title': 'Hichapụ enyi?',
   'del.choice_prompt': 'Na-ehichapụ {name} na nkata ahụ niile na ngwaọrụ a. Enweghị ike ịweghachi ya.',
   'saved.peerDeleted': 'Mmadụ hichapụrụ nkata unu na ngwaọrụ abụọ ahụ, ya na faịlụ ya.',
-  'saved.linksGone': 'I meghere oyiri nke akaụntụ gị. Njikọ na akwụkwọ ịkpọ òkù emere ka oyiri ahụ gasịrị anaghị eduga ebe ọ bụla: mee ha ọzọ. Ọ bụrụ na i nwere okwuntughe mberede, setịpụkwa ya ọzọ.',
+  'saved.linksGone': 'I meghere oyiri nke akaụntụ gị. Njikọ na akwụkwọ ịkpọ òkù emere ka oyiri ahụ gasịrị anaghị eduga ebe ọ bụla: mee ha ọzọ. Ndị ị leghaara anya kemgbe ahụ nwere ike idere gị ọzọ. Ọ bụrụ na i nwere okwuntughe mberede, setịpụkwa ya ọzọ.',
   'del.ignored': 'Ị na-eleghara enyi a anya. Ozugbo ehichapụrụ ya, ọ ga-enwe ike idere gị ọzọ. Ka ọ ghara inwe ike, hapụ ya na ndepụta.',
   'del.local': '🗑 Hichapụ naanị ebe a',
   'del.both': '🔥 Hichapụ n’akụkụ abụọ',

@@ -625,7 +625,7 @@ export const it: Words = {
   'del.title': 'Eliminare il contatto?',
   'del.choice_prompt': 'Elimina {name} e tutta la chat da questo dispositivo. È irreversibile.',
   'saved.peerDeleted': 'L’altra persona ha eliminato la vostra chat su entrambi i dispositivi, con i file.',
-  'saved.linksGone': 'Hai aperto una copia del tuo account. I link e gli inviti creati dopo quella copia non portano da nessuna parte: creali di nuovo. Se avevi una password di emergenza, imposta di nuovo anche quella.',
+  'saved.linksGone': 'Hai aperto una copia del tuo account. I link e gli inviti creati dopo quella copia non portano da nessuna parte: creali di nuovo. Chi hai ignorato da allora può scriverti di nuovo. Se avevi una password di emergenza, imposta di nuovo anche quella.',
   'del.ignored': 'Stai ignorando questo contatto. Se lo elimini, potrà scriverti di nuovo. Per evitarlo, lascialo nell’elenco.',
   'del.local': '🗑 Elimina solo qui',
   'del.both': '🔥 Elimina per entrambi',

@@ -625,7 +625,7 @@ export const me: Words = {
   'del.title': 'Obrisati kontakt?',
   'del.choice_prompt': 'Sa ovog uređaja nestaju {name} i cijela prepiska. Ne mogu se vratiti.',
   'saved.peerDeleted': 'Sagovornik je obrisao vašu prepisku na oba uređaja, zajedno sa fajlovima.',
-  'saved.linksGone': 'Otvorili ste kopiju naloga. Linkovi i pozivnice napravljeni poslije nje ne vode nikuda: napravite ih ponovo. Ako ste imali lozinku za hitne slučajeve, postavite i nju ponovo.',
+  'saved.linksGone': 'Otvorili ste kopiju naloga. Linkovi i pozivnice napravljeni poslije nje ne vode nikuda: napravite ih ponovo. Kontakti koje ste otad ignorisali mogu ponovo da vam pišu. Ako ste imali lozinku za hitne slučajeve, postavite i nju ponovo.',
   'del.ignored': 'Ignorišete ovaj kontakt. Kad ga obrišete, moći će ponovo da vam piše. Da ne bi mogao, ostavite ga na listi.',
   'del.local': '🗑 Obriši samo kod mene',
   'del.both': '🔥 Obriši na obje strane',

@@ -624,7 +624,7 @@ export const om: Words = {
   'del.title': 'Hiriyaan haa haqamuu?',
   'del.choice_prompt': '{name} fi haasaa hunda meeshaa kana irraa haqa. Deebisuun hin danda’amu.',
   'saved.peerDeleted': 'Namni tokko haasaa keessan meeshaa lamaan irraa haqeera, faayilii isaa waliin.',
-  'saved.linksGone': 'Kooppii herrega keetii bantee jirta. Geessituuwwan fi afeerraawwan sana booda uumaman eessayyuu hin geessan: irra deebi’ii uumi. Jecha darbii yeroo balaa qabda turte yoo ta’e, isas irra deebi’ii kaa’i.',
+  'saved.linksGone': 'Kooppii herrega keetii bantee jirta. Geessituuwwan fi afeerraawwan sana booda uumaman eessayyuu hin geessan: irra deebi’ii uumi. Hiriyoonni sana booda tuffatte irra deebi’anii siif barreessuu danda’u. Jecha darbii yeroo balaa qabda turte yoo ta’e, isas irra deebi’ii kaa’i.',
   'del.ignored': 'Hiriyaa kana tuffachaa jirta. Yoo haqame, irra deebi’ee siif barreessuu danda’a. Akka hin dandeenyeef, tarree keessatti dhiisi.',
   'del.local': '🗑 As qofatti haqi',
   'del.both': '🔥 Gama lamaanittuu haqi',

@@ -624,7 +624,7 @@ export const pcm: Words = {
   'del.title': 'Delete contact?',
   'del.choice_prompt': 'E go delete {name} and di whole chat from dis device. E no get reverse.',
   'saved.peerDeleted': 'Person don delete una chat for two devices, with di files.',
-  'saved.linksGone': 'You open copy of your account. Links and invites wey you make after dat copy no dey lead anywhere: make dem again. If you get emergency password before, set am again too.',
+  'saved.linksGone': 'You open copy of your account. Links and invites wey you make after dat copy no dey lead anywhere: make dem again. People wey you don ignore since then fit write you again. If you get emergency password before, set am again too.',
   'del.ignored': 'You dey ignore dis contact. Once you delete am, e fit write you again. To keep am away, leave am for di list.',
   'del.local': '🗑 Delete only here',
   'del.both': '🔥 Delete for two sides',

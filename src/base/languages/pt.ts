@@ -625,7 +625,7 @@ export const pt: Words = {
   'del.title': 'Excluir o contato?',
   'del.choice_prompt': 'Exclui {name} e toda a conversa deste aparelho. Não dá para desfazer.',
   'saved.peerDeleted': 'A outra pessoa excluiu sua conversa nos dois aparelhos, com os arquivos.',
-  'saved.linksGone': 'Você abriu uma cópia da sua conta. Links e convites criados depois dela não levam a lugar nenhum: crie-os de novo. Se você tinha uma senha de emergência, defina-a de novo também.',
+  'saved.linksGone': 'Você abriu uma cópia da sua conta. Links e convites criados depois dela não levam a lugar nenhum: crie-os de novo. Quem você ignorou desde então pode escrever para você de novo. Se você tinha uma senha de emergência, defina-a de novo também.',
   'del.ignored': 'Você está ignorando este contato. Depois de excluído, ele pode escrever para você de novo. Para evitar isso, deixe-o na lista.',
   'del.local': '🗑 Excluir só aqui',
   'del.both': '🔥 Excluir dos dois lados',

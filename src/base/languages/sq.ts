@@ -624,7 +624,7 @@ export const sq: Words = {
   'del.title': 'Të fshihet kontakti?',
   'del.choice_prompt': 'Fshin {name} dhe gjithë bisedën nga kjo pajisje. Nuk kthehet pas.',
   'saved.peerDeleted': 'Dikush e fshiu bisedën tuaj në të dyja pajisjet, bashkë me skedarët.',
-  'saved.linksGone': 'Hape një kopje të llogarisë. Lidhjet dhe ftesat e krijuara pas saj nuk çojnë askund: krijoji sërish. Nëse kishe një fjalëkalim emergjence, vendose sërish edhe atë.',
+  'saved.linksGone': 'Hape një kopje të llogarisë. Lidhjet dhe ftesat e krijuara pas saj nuk çojnë askund: krijoji sërish. Ata që ke shpërfillur që atëherë mund të të shkruajnë sërish. Nëse kishe një fjalëkalim emergjence, vendose sërish edhe atë.',
   'del.ignored': 'Po e shpërfill këtë kontakt. Pasi të fshihet, mund të të shkruajë sërish. Që të mos mundet, lëre në listë.',
   'del.local': '🗑 Fshi vetëm këtu',
   'del.both': '🔥 Fshi në të dyja anët',

@@ -624,7 +624,7 @@ export const sw: Words = {
   'del.title': 'Ufute mwasiliani?',
   'del.choice_prompt': 'Hufuta {name} na gumzo lote kwenye kifaa hiki. Haliwezi kutenduliwa.',
   'saved.peerDeleted': 'Mtu fulani amefuta gumzo lenu kwenye vifaa vyote viwili, pamoja na faili zake.',
-  'saved.linksGone': 'Umefungua nakala ya akaunti yako. Viungo na mialiko iliyoundwa baada ya nakala hiyo haviongozi popote: viunde tena. Kama ulikuwa na nenosiri la dharura, liweke tena pia.',
+  'saved.linksGone': 'Umefungua nakala ya akaunti yako. Viungo na mialiko iliyoundwa baada ya nakala hiyo haviongozi popote: viunde tena. Uliowapuuza tangu wakati huo wanaweza kukuandikia tena. Kama ulikuwa na nenosiri la dharura, liweke tena pia.',
   'del.ignored': 'Unampuuza mwasiliani huyu. Ukimfuta, ataweza kukuandikia tena. Ili asiweze, mwache kwenye orodha.',
   'del.local': '🗑 Futa hapa tu',
   'del.both': '🔥 Futa pande zote mbili',

@@ -624,7 +624,7 @@ export const tr: Words = {
   'del.title': 'Kişi silinsin mi?',
   'del.choice_prompt': '{name} ve tüm sohbet bu cihazdan silinir. Geri alınamaz.',
   'saved.peerDeleted': 'Biri, sohbetinizi dosyalarıyla birlikte iki cihazdan da sildi.',
-  'saved.linksGone': 'Hesabınızın bir kopyasını açtınız. Bu kopyadan sonra oluşturulan bağlantılar ve davetler hiçbir yere götürmez: yeniden oluşturun. Acil durum parolanız vardıysa onu da yeniden belirleyin.',
+  'saved.linksGone': 'Hesabınızın bir kopyasını açtınız. Bu kopyadan sonra oluşturulan bağlantılar ve davetler hiçbir yere götürmez: yeniden oluşturun. O zamandan beri yok saydığınız kişiler size yeniden yazabilir. Acil durum parolanız vardıysa onu da yeniden belirleyin.',
   'del.ignored': 'Bu kişiyi yok sayıyorsunuz. Silindiğinde size yeniden yazabilir. Yazamaması için listede bırakın.',
   'del.local': '🗑 Yalnızca burada sil',
   'del.both': '🔥 İki taraftan da sil',

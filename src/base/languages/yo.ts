@@ -624,7 +624,7 @@ export const yo: Words = {
   'del.title': 'Ṣé kí a yọ ọ̀rẹ́ kúrò?',
   'del.choice_prompt': 'Ó ń yọ {name} kúrò, ó sì ń pa gbogbo ìjíròrò rẹ́ lórí ẹ̀rọ yìí. Kò ṣeé dá padà.',
   'saved.peerDeleted': 'Ẹnì kan pa ìjíròrò yín rẹ́ lórí ẹ̀rọ méjèèjì, pẹ̀lú fáìlì rẹ̀.',
-  'saved.linksGone': 'O ti ṣí ẹ̀dà àkáǹtì rẹ. Àwọn ìjápọ̀ àti ìpè tí a ṣe lẹ́yìn ẹ̀dà yẹn kò já síbì kankan: tún wọn ṣe. Bí o bá ní ọ̀rọ̀ aṣínà pàjáwìrì tẹ́lẹ̀, tún un ṣètò pẹ̀lú.',
+  'saved.linksGone': 'O ti ṣí ẹ̀dà àkáǹtì rẹ. Àwọn ìjápọ̀ àti ìpè tí a ṣe lẹ́yìn ẹ̀dà yẹn kò já síbì kankan: tún wọn ṣe. Àwọn tí o ti fojú fò láti ìgbà náà lè tún kọ̀wé sí ọ. Bí o bá ní ọ̀rọ̀ aṣínà pàjáwìrì tẹ́lẹ̀, tún un ṣètò pẹ̀lú.',
   'del.ignored': 'O ń fojú fo ẹni yìí. Tí o bá pa á rẹ́, ó lè tún kọ̀wé sí ọ. Kí ó má bàa lè ṣe é, fi í sílẹ̀ nínú àkójọ.',
   'del.local': '🗑 Pa rẹ́ níbí nìkan',
   'del.both': '🔥 Pa rẹ́ lọ́dọ̀ ẹ̀yin méjèèjì',

@@ -99,8 +99,8 @@ export const contacts: TextTable = {
     en: 'Somebody deleted your chat on both devices, with its files.',
   },
   'saved.linksGone': {
-    ru: 'Вы открыли копию аккаунта. Ссылки и приглашения, созданные позже неё, никуда не ведут: создайте их заново. Если у вас был экстренный пароль, задайте заново и его.',
-    en: 'You opened a copy of your account. Links and invitations made after that copy lead nowhere: make them again. If you had an emergency password, set it again, too.',
+    ru: 'Вы открыли копию аккаунта. Ссылки и приглашения, созданные позже неё, никуда не ведут: создайте их заново. Те, кого вы с тех пор стали игнорировать, снова могут вам писать. Если у вас был экстренный пароль, задайте заново и его.',
+    en: 'You opened a copy of your account. Links and invitations made after that copy lead nowhere: make them again. Whoever you ignored since then can write to you again. If you had an emergency password, set it again, too.',
   },
   'del.ignored': {
     ru: 'Вы игнорируете этот контакт. После удаления он снова сможет вам писать. Чтобы он не мог, оставьте его в списке.',
