@@ -110,7 +110,7 @@ export function deleteGroup(gid: Hex, owed: Message[] = []): void {
   if (!g) return
   if (isOpenGroup(g)) closeChat()
   g.messages.forEach(screens.forget)
-  Object.assign(g, { messages: [], unread: 0, myRole: null, over: now() })
+  Object.assign(g, { messages: [], unread: 0, myRole: null, over: now(), forkSeen: false })
   if (owed.length) g.cleared = owed
   else delete g.cleared
   forgetEarly(gid)

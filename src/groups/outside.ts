@@ -7,7 +7,7 @@ import { HOUR_MS, span } from '../base/time.ts'
 import { sendControl } from '../messaging/index.ts'
 import { hasJoined } from '../state/membership.ts'
 import { state } from '../state/state.ts'
-import type { Hex, PeerKey } from '../state/types.ts'
+import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { askSync, inTime } from './asking.ts'
 import { otherBranch } from './branches.ts'
 import { keepEarly } from './early.ts'
@@ -24,15 +24,12 @@ export function hearFromOutside(sender: PeerKey, frame: GroupFrame): void {
   const held = isQuestion ? readU64le(body) : gtype === G_DEL ? 0 : gMessageHead(frame)
   tellOfEnd(gid, sender, held)
   if (Object.hasOwn(state.groupWiped, gid) || (!isQuestion && isDeclined(gid))) return
-  if (!hasJoined(g)) {
-    if (!isQuestion) keepEarly(sender, frame)
-    if (!g) askWhatItIs(gid, sender)
-    return
-  }
   // Whoever left or was sent away stays unheard, unless they know more of the chain than its part in which they went: they may be back.
-  if (held <= (isQuestion ? g.headSeq : Math.max(g.left[sender]?.leaveHeadSeq ?? -1, foldChain(g).removed.get(sender) ?? -1))) return
+  const went = (one: GroupRecord): number => Math.max(one.left[sender]?.leaveHeadSeq ?? -1, foldChain(one).removed.get(sender) ?? -1)
+  if (hasJoined(g) && held <= (isQuestion ? g.headSeq : went(g))) return
   if (!isQuestion) keepEarly(sender, frame)
-  if (isVisible()) askSync(gid, sender, g.headSeq)
+  if (!g) askWhatItIs(gid, sender)
+  else if (hasJoined(g) && isVisible()) askSync(gid, sender, g.headSeq)
 }
 
 const isVisible = (): boolean => state.selfStatus !== 'invisible'

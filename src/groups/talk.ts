@@ -129,8 +129,8 @@ export function retryGroupMessage(gid: Hex, m: Message): void {
 }
 
 /**
- * A guest cannot call the creator, who calls first once they have heard of them. However long that takes, what was said meanwhile goes
- * to them then.
+ * An older chain does not name its creator's address: a guest cannot call them, and they call first once they have heard of the guest.
+ * However long that takes, what was said meanwhile goes to them then.
  */
 export function creatorCalled(g: GroupRecord): void {
   const mine = g.messages.filter(({ who, ctr }) => who === 'me' && ctr !== undefined)
