@@ -61,19 +61,23 @@ test('a quote shows what a member said here, whatever somebody else quotes', () 
 })
 
 test('what two members said to each other stands in its order, though all of one came before all of the other', () => {
-  const clara = signer()
-  say(g, OP_ADD, adding(clara.key))
-  const says = (who: Signer, clock: number): void => hearText(g, who.key, gReadFrame(gMsgFrame(g, clock, clock, 0, 0, enc(`${clock}`)))!)
+  const [clara, dora] = [signer(), signer()]
+  for (const { key } of [clara, dora]) say(g, OP_ADD, adding(key))
+  const says = (who: Signer, clock: number, ctr = Math.ceil(clock / 2)): void =>
+    hearText(g, who.key, gReadFrame(gMsgFrame(g, clock, ctr, 0, 0, enc(`${clock}`)))!)
   const shown = (): string => g.messages.map(({ text }) => text).join(' ')
   for (let clock = 1; clock < 40; clock += 2) says(bert, clock)
   g.unread = 19
   for (let clock = 2; clock < 40; clock += 2) says(clara, clock)
   expect(shown()).toBe(Array.from({ length: 39 }, (_, at) => at + 1).join(' '))
+  // Just brought in, she has heard nobody, and greets all.
+  says(dora, 1, 1)
+  expect(shown()).toMatch(/38 39 1$/)
   // What may have been read since is not pushed down.
   says(clara, 50)
   for (const m of g.messages) m.ts -= 60_000
   says(bert, 41)
-  expect(shown()).toMatch(/39 50 41$/)
+  expect(shown()).toMatch(/50 41$/)
 })
 
 test('nobody takes back what another member said or is about to say', () => {

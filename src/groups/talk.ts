@@ -219,12 +219,12 @@ export function hear(
 
 /**
  * Each member's words come by themselves: a phone from a pocket reads first all of one, then all of the other. What came in the same
- * minute stands as it was said, an answer below its question.
+ * minute stands as it was said, an answer below its question. The clock of who has heard nobody here yet tells no order.
  */
-function placeBySaying(messages: readonly Message[], { from, lamport, ts }: Message): number {
+function placeBySaying(messages: readonly Message[], { from, lamport, ctr, ts }: Message): number {
   const isLater = (other: Message): boolean =>
     other.who === 'them' && other.from !== from && other.lamport! > lamport! && ts - other.ts < MINUTE_MS
-  return messages.findLastIndex((other) => !isLater(other)) + 1
+  return lamport! > ctr! ? messages.findLastIndex((other) => !isLater(other)) + 1 : messages.length
 }
 
 // ── Taking back ──────────────────────────────────────────────────────────────────────────────────────────────────
