@@ -113,7 +113,8 @@ export function hurryUploads(key: PeerKey): void {
 
 async function fail(record: OutRecord, why: Exclude<Standstill, 'wait' | 'stale'>): Promise<void> {
   if (why !== 'gone') noteFailed(record)
-  await dropRecord(record, true, true)
+  // What faded goes by itself. In an old copy of the account this may be a file that was announced since, and is still to be fetched.
+  await dropRecord(record, !hasFaded(record), true)
   save('f2')
 }
 

@@ -251,6 +251,8 @@ test('a file whose pieces have lain on the relays for weeks is not announced wit
     vi.setSystemTime(Date.now() + 2 * DAY_MS)
     hurryUploads(anna)
     await vi.waitFor(() => expect([fileState(m).kind, busy.size]).toEqual(['failed', 0]))
+    // This may be an old copy of the account, whose other device announced the file long ago: Anna can still fetch it.
+    expect(mail.m2!.q.is_empty).toBe(true)
     await retrySend(m)
     await vi.waitFor(() => expect([recordOf(m.id)!.ph, fileState(m).kind]).toEqual([1, 'sending']), 10_000)
   } finally {
