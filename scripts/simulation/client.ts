@@ -54,6 +54,7 @@ import { sendText } from '../../src/ui/chat/composer/say.ts'
 import { deleteMessage } from '../../src/ui/chat/deleting/delete.ts'
 import { clearPsk, setPsk } from '../../src/ui/chat/encryption/layer.ts'
 import { canFetch } from '../../src/ui/chat/files/words.ts'
+import { loadedMessages } from '../../src/ui/chat/log/rows.ts'
 import { setSelfStatus } from '../../src/ui/own/self-status.ts'
 import {
   adoptPick, amSecondary, finishWipe, idbDeviceSecret, keys, may, mayShow, plugPage, readInner, saveAhead, saveNow, setMigrated, startVault, vaultBootPick, vgenBump, workEnded, writeTickets, type StoredRecord,
@@ -168,8 +169,10 @@ export async function start(around: Surroundings) {
       const m = unsealed.get(value as object) ?? JSON.parse(dec(open_local(state.fileKey!, value as Uint8Array))) as Message
       unsealed.set(value as object, m)
       return live.has(m.id) || state.archGone.includes(`${key}/${m.id}`) ? [] : [m]
-    })
+    }).sort((a, b) => a.ts - b.ts)
   }
+  /** The chat as it stands for whoever reads up to its beginning. */
+  const chat = (key: PeerKey): readonly Message[] => loadedMessages({ _older: older(key), messages: state.contacts[key]?.messages ?? [] })
 
   return {
     state, run,
@@ -254,8 +257,7 @@ export async function start(around: Surroundings) {
     /** As a changed client may lay it. */
     lay: (key: PeerKey, frame: Uint8Array): Promise<boolean> => withSendLock(key, () => sendFrame(key, wirePlain(frame))),
     secret: (key: PeerKey, word: string | undefined) => (word ? setPsk(key, word) : clearPsk(key)),
-    /** What a chat shows to whoever reads up to its beginning. */
-    lines: (key: PeerKey): Line[] => [...older(key), ...(state.contacts[key]?.messages ?? [])].map(lineOf),
+    lines: (key: PeerKey): Line[] => chat(key).map(lineOf),
     status: setSelfStatus,
     /** `own`: made just now, as a recording is. */
     attach: (key: PeerKey, name: string, bytes: Uint8Array, own = false) =>
@@ -265,7 +267,7 @@ export async function start(around: Surroundings) {
       bytes: new Blob([new Uint8Array(9000)]), name: 'videonote.mp4', mime: 'video/mp4', own: true, as: { kind: 'note', dur: 25, vttl: 30 },
     }),
     /** What the chat says of each file in it. */
-    files: (key: PeerKey) => [...older(key), ...(state.contacts[key]?.messages ?? [])].flatMap((m) => (m.file ? [{
+    files: (key: PeerKey) => chat(key).flatMap((m) => (m.file ? [{
       name: m.file.name, who: m.who, state: fileState(m), waitsForPress: canFetch(fileState(m)) && fileState(m).kind !== 'missing', delivered: m.st === 2, seen: !!m.read, play: () => roundPlayed(m.file!.id!),
       fetch: () => fetchFile(m), retry: () => retrySend(m), read: () => loadFileWhole(m.file!.id!), remove: () => deleteMessage(key, m.id, true),
     }] : [])),
