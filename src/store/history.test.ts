@@ -106,7 +106,8 @@ describe('a long chat', () => {
 
   it('lets go of what somebody invisible answered, who will never confirm it', async () => {
     chat(403, (i) => (i < 2 ? { who: 'me', ts: now() - 9 * DAY, st: 1, all: 1 } : {}))
-    Object.assign(c, { hidAt: now() - DAY, lastIn: now() - DAY })
+    const heard = now() - DAY
+    Object.assign(c, { hidAt: heard, lastIn: heard })
     expect(await archiveOverflow(c, 'p', 400)).toBe(3)
   })
 
