@@ -26,7 +26,7 @@ const KEPT_MS = 30 * DAY_MS
 /** Friends who are away in turns hear a question, and are heard, only after months. */
 const FRIENDS_MS = 4 * KEPT_MS
 
-const read = ({ from, frame }: EarlyFrame): Early => ({ sender: from, frame: gReadFrame(unhex(frame))! })
+const read = ({ from, frame, at }: EarlyFrame): Early => ({ sender: from, frame: { ...gReadFrame(unhex(frame))!, at } })
 const isNobodys = (gid: Hex, { from }: EarlyFrame): boolean => isStranger(from) && !state.groups[gid]?.roster.includes(from)
 
 export function keepEarly(sender: PeerKey, { gtype, gid, body }: GroupFrame): void {

@@ -84,6 +84,8 @@ export interface GroupFrame {
   gtype: number
   gid: Hex
   body: Uint8Array
+  /** When it came, if it has waited here since. */
+  at?: number | undefined
 }
 /** Nothing for another version, and for a frame too short for its type. */
 export function gReadFrame(frame: Uint8Array): GroupFrame | undefined {

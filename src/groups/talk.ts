@@ -185,8 +185,9 @@ export function hear(
   const { lamport, ctr, ttlCode } = heard
   const { next = ctr + 1, ...what } = said
   if (lamport <= g.lamport + CLOCK_LEAP) g.lamport = Math.max(g.lamport, lamport)
+  const came = Math.max(frame.at ?? now(), g.messages.at(-1)?.ts ?? 0)
   const m: Message = {
-    who: 'them', from: sender, name: nameOfKey(sender), ts: now(), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
+    who: 'them', from: sender, name: nameOfKey(sender), ts: Math.min(came, now()), id: mid(), mid: sharedId(sender, ctr), lamport, ctr, ...what,
   }
   if (wasTakenBack(g, m)) return save('group-delete')
   // Its author did not know that it had come, and others needed a new number. After an old copy, whose numbers leap, they say something new.
