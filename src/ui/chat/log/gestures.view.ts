@@ -65,7 +65,10 @@ function menuAt(bubble: HTMLElement): void {
 
 /** What can be pressed inside a message. */
 function press(event: Event): void {
-  const pressed = (event.target as Element).closest<HTMLElement>('.zellink, .namelink, .weblink, .botcmd, .qref, [data-act=enc]')
+  const target = event.target as HTMLElement
+  const pressed = target.closest<HTMLElement>('.zellink, .namelink, .weblink, .botcmd, .qref, [data-act=enc]')
+  // A voice or a switch presses the message as a whole: whoever uses them has no finger that could rest on it.
+  if (!pressed && byKeys(event) && target.matches('.msg[data-mid]')) menuAt(target)
   if (!pressed) return
   event.preventDefault()
   event.stopPropagation()
