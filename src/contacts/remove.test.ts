@@ -141,6 +141,20 @@ it('what a common group sent and nobody confirmed goes again, since the session 
   expect(JSON.stringify(state)).not.toContain(`"${ofChat}"`)
 })
 
+it.each([
+  ['here', () => deleteContact(key)], ['on both sides', () => void deleteForBoth(key)], ['by the other side', () => deletedByPeer(key)],
+])('whose chat was deleted %s is called on in a group as their bubbles there are, and otherwise by no name that was given', (_where, press) => {
+  const group = { id: 'ab', roster: [key], messages: [{ who: 'them', from: key, name: 'Anna', ts: 1, id: 'm' }] } as unknown as GroupRecord
+  const stored = state.contacts[key]!
+  const names = [group, { ...group, messages: [] }].map((one) => {
+    state.contacts[key] = { ...stored }
+    state.groups = { ab: one }
+    press()
+    return state.contacts[key]!.name
+  })
+  expect(names).toEqual(['Anna', ''])
+})
+
 it('a cleared chat is empty, and what was on its way to the archive does not come back', async () => {
   Object.assign(state.contacts[key]!, { archSeq: 9, _archCursor: 9, _older: [{ who: 'me', ts: 1, id: 'old' }], draft: 'x' })
   const { messages } = state.contacts[key]!

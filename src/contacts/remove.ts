@@ -61,9 +61,13 @@ export async function clearChat(key: PeerKey, forBoth: boolean): Promise<{ isGon
 
 const isInGroupWith = (key: PeerKey): boolean => Object.values(state.groups).some(({ over, roster }) => !over && roster.includes(key))
 
+/** Where they were heard in a group their bubbles keep the name, and so does what they say next. */
+const nameInGroups = (key: PeerKey, { name }: Contact): string =>
+  Object.values(state.groups).some(({ messages }) => messages.some((m) => m.from === key && m.name === name)) ? name : ''
+
 /** They still read each other in their group: what is left is the way to them, in no list and without a word. */
-const bare = ({ sign, q, mainQ, cardBundle, blocked, ackRet }: Contact): Contact => ({
-  sign, dh: null, name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, q: mainQ ?? q ?? null, ...(mainQ && { mainQ }), cardBundle: cardBundle ?? null, ...(blocked && { blocked }), ...(ackRet && { ackRet }),
+const bare = ({ sign, q, mainQ, cardBundle, blocked, ackRet }: Contact, name: string): Contact => ({
+  sign, dh: null, name, lastSeen: 0, unread: 0, messages: [], groupOnly: true, q: mainQ ?? q ?? null, ...(mainQ && { mainQ }), cardBundle: cardBundle ?? null, ...(blocked && { blocked }), ...(ackRet && { ackRet }),
 })
 
 /** What they said of groups that nobody has explained yet. */
@@ -79,7 +83,7 @@ function forgetEarly(key: PeerKey): void {
 export function part(key: PeerKey, c: Contact): void {
   if (isInGroupWith(key)) {
     keepGroupsOnly(key)
-    state.contacts[key] = bare(c)
+    state.contacts[key] = bare(c, nameInGroups(key, c))
   } else {
     delete state.contacts[key]
     purgePeerState(key)
@@ -119,7 +123,7 @@ export function keepWay(key: PeerKey, c: Contact): void {
   const way = Object.fromEntries(WAY.flatMap((name) => (c[name] === undefined ? [] : [[name, c[name]]]))) as Partial<Contact>
   // The session goes with the request, and what groups sent on it has to go again.
   const ctlU = c.ctlU?.filter(({ p }) => unhex(p)[0] === GROUP)
-  state.contacts[key] = { name: '', lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way, ...(ctlU?.length && { ctlU }) }
+  state.contacts[key] = { name: nameInGroups(key, c), lastSeen: 0, unread: 0, messages: [], groupOnly: true, ...way, ...(ctlU?.length && { ctlU }) }
   if (!isInGroupWith(key)) forgetEarly(key)
   queueWipe(key)
 }

@@ -15,6 +15,7 @@ import { unhex } from '../base/bytes.ts'
 import { firstHeard, isSpreading } from './duties.ts'
 import { groupAdd, groupLeave, groupRemove, groupRename, groupSetPolicy, groupSetRole, groupWipe } from './governing.ts'
 import { GROUP_MAX, POL_ADMINS, POL_ALL, ROLE_ADMIN } from './layout.ts'
+import { gBootstrapRoster } from './members.ts'
 import type { Refusal } from './operations.ts'
 import { groupsMoved } from './ports.ts'
 import { gCanInvite } from './roster.ts'
@@ -30,6 +31,9 @@ groupsMoved.on(() => {
 export function openGroupManage(gid: Hex): void {
   picking = false
   shown = gid
+  const g = state.groups[gid]
+  // Whose private chat was deleted has the founder's name for them again: by addresses alone the wrong one would be removed.
+  if (g) gBootstrapRoster(g, g.log.length)
   paint(gid)
   const name = el<HTMLInputElement>('groupRename')
   if (name) name.value = state.groups[gid]!.name
