@@ -95,7 +95,7 @@ test('whoever calls anew after a crash reaches the other, who still hears the ol
   }
 })
 
-test('sound is back within 12 seconds when the relay of the call dies, and when one side loses its network for five', async () => {
+test('sound is back within 12 seconds when the relay of the call dies, one side loses its network for five, or walks into another one', async () => {
   await meet()
   await talk()
   const place = () => world.relays.findIndex(({ line }) => line.includes(call(anna).now()!.meeting!._winRelay!))
@@ -113,6 +113,14 @@ test('sound is back within 12 seconds when the relay of the call dies, and when 
   await world.pass(12 * SECOND)
   expect(heard(anna)).toBeGreaterThan(before + 20)
   expect([stateOf(anna), stateOf(bert)]).toEqual(['active', 'active'])
+
+  for (const person of [anna, bert]) {
+    person.lines.forEach((line) => line.strand())
+    await world.pass(3 * SECOND)
+    before = heard(anna)
+    await world.pass(9 * SECOND)
+    expect(heard(anna)).toBeGreaterThan(before + 20)
+  }
 })
 
 test('nobody learns from a call whether somebody invisible, or without calls, is there', async () => {

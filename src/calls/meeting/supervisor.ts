@@ -4,7 +4,7 @@
  */
 import { now } from '../../base/time.ts'
 import { call_conduit } from '../../core/index.ts'
-import { relays, type RelayChannel } from '../../net/index.ts'
+import { feelLines, relays, type RelayChannel } from '../../net/index.ts'
 import { faults, ports } from '../ports.ts'
 import { activeCall, callChanged, isCurrent, type CallRecord } from '../record.ts'
 import { _cl } from '../signalling/frames.ts'
@@ -257,6 +257,8 @@ function callWatchMedia(call: CallRecord, m: Meeting): void {
     if (t - watch.rxAt < CALL_MEDIA_STALL_MS) return
     _cl('no sound any more')
     watch.stallAt = t
+    // Whoever walked out of a Wi-Fi has dead lines that look open until a request is overdue: the grace would be over by then.
+    feelLines()
     if (m._winRelay === null) return
     const stalled = rungOf(m, m._winRelay)
     callLoseWinner(call, m)
