@@ -172,7 +172,10 @@ function code(k: PeerKey): string {
 
 async function end(g: GroupRecord): Promise<void> {
   const leads = g.myRole === 'creator'
-  if (!(await uiConfirm(t(leads ? 'grp.disbandConfirm' : 'grp.leaveConfirm', { name: g.name }), { danger: true, ok: t(leads ? 'grp.disbandYes' : 'grp.leaveYes') }))) return
+  const { name } = g
+  // Whoever is brought back finds nothing of what was said before.
+  const leaving = (): string => `${t('grp.leaveConfirm', { name })}\n\n${t('del.choice_prompt', { name: t('contact.quoted', { name }) })}`
+  if (!(await uiConfirm(leads ? t('grp.disbandConfirm', { name }) : leaving(), { danger: true, ok: t(leads ? 'grp.disbandYes' : 'grp.leaveYes') }))) return
   const refusal = leads ? groupWipe(g.id) : groupLeave(g.id)
   if (refusal) return toast(refusal)
   shown = undefined
