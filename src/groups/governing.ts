@@ -2,7 +2,6 @@
 import { gConcat, unhex } from '../base/bytes.ts'
 import { t } from '../base/text.ts'
 import { readCard, refreshMyCard } from '../contacts/index.ts'
-import { established } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { GroupRecord, Hex, PeerKey } from '../state/types.ts'
 import { markOwed } from '../store/index.ts'
@@ -14,10 +13,11 @@ import { keepInvite, keepLeave, mayInviteMore } from './kept.ts'
 import {
   cutName, G_PAYLOAD_MAX, GROUP_MAX, nameBytes, OP_ADD, OP_POLICY, OP_REMOVE, OP_RENAME, OP_ROLE, OP_WIPE, POL_ADMINS, POL_ALL, ROLE_ADMIN,
 } from './layout.ts'
-import { dropStranger, gBootstrapMember, recipients } from './members.ts'
-import { addInvited, blacklist, changed, deleteGroup, guests, others, readOnly, sayNext, type Refusal, vouchFor } from './operations.ts'
+import { recipients } from './members.ts'
+import { addInvited, blacklist, changed, deleteGroup, guests, hearers, others, sayNext, type Refusal } from './operations.ts'
 import { gParseInvite, gParseLeave, gSignInvite, gSignLeave } from './overlays.ts'
 import { gCanInvite, gRecomputeRoster } from './roster.ts'
+import { readOnly } from './talk.ts'
 
 export function groupCreate(name: string, members: readonly PeerKey[]): { id: Hex } | { err: string } {
   const refusal = readOnly()
@@ -76,10 +76,9 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
     else delete g.invited[k]
     return t('grp.onlyCreatorBack')
   }
-  gBootstrapMember(payload)
   const frame = gConcat(gFrameHead(G_INVITE, g.id), overlay)
   oweWord(g, frame, [k], true)
-  oweWord(g, frame, others(g).filter((one) => one !== k && established(one)))
+  oweWord(g, frame, hearers(g, k))
   oweAll(g, k)
   changed('group-invite')
   return undefined
@@ -91,11 +90,8 @@ export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   if (readOnly()) return readOnly()
   if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
   if (k === g.creator || !g.roster.includes(k)) return undefined
-  vouchFor(g, k)
   if (!sayNext(g, OP_REMOVE, unhex(k))) return t('grp.errApply')
-  delete g.told?.[k]
   oweChain(g, others(g))
-  dropStranger(k)
   changed('group-remove')
   return undefined
 }
@@ -141,7 +137,7 @@ export function groupLeave(gid: Hex): Refusal {
   const texts = owedTexts(g)
   for (const m of texts) if (m.pending && !m.gFail) markOwed(m, recipients(g))
   const overlay = gSignLeave(unhex(gid), g.headSeq)
-  oweWord(g, gConcat(gFrameHead(G_LEAVE, gid), overlay), others(g).filter(established))
+  oweWord(g, gConcat(gFrameHead(G_LEAVE, gid), overlay), hearers(g))
   keepLeave(g, gParseLeave(overlay)!)
   gRecomputeRoster(g)
   deleteGroup(gid, texts)

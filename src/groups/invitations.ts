@@ -10,7 +10,6 @@ import { groupInvites, keepLatest } from './chain.ts'
 import type { GroupEvent } from './events.ts'
 import { OP_ADD } from './layout.ts'
 import { isStranger } from './members.ts'
-import type { InviteOverlay } from './overlays.ts'
 import { addedAt, foldChain } from './roster.ts'
 
 const INVITES_MAX = 32
@@ -91,21 +90,13 @@ export function rememberDeclined(g: GroupRecord): void {
 
 export const isDeclined = (gid: Hex): boolean => Object.hasOwn(state.groupsDeclined, gid)
 
-/** Only what names this account anew asks again. */
-export function staysDeclined(gid: Hex, events: readonly GroupEvent[]): boolean {
+/** Only what names this account anew asks again: an event of the chain, or a member's own word, which has no opcode. */
+export function staysDeclined(gid: Hex, words: readonly (Pick<GroupEvent, 'ts' | 'payload'> & { opcode?: number })[]): boolean {
   const declined = state.groupsDeclined[gid]
   if (!declined) return false
-  const anew = events.filter(({ opcode, ts, payload }) => opcode === OP_ADD && ts > declined.at && hex(payload.subarray(0, 32)) === state.myKey)
+  const anew = words.filter(({ opcode = OP_ADD, ts, payload }) => opcode === OP_ADD && ts > declined.at && hex(payload.subarray(0, 32)) === state.myKey)
   // The creator confirms whom members bring in: that is the invitation that was declined.
-  if (declined.guest && anew[0]) state.groupsDeclined[gid] = { at: anew.shift()!.ts }
+  if (declined.guest && anew[0]?.opcode) state.groupsDeclined[gid] = { at: anew.shift()!.ts }
   if (anew.length) delete state.groupsDeclined[gid]
   return !anew.length
-}
-
-export function staysDeclinedFor({ gid, payload, ts }: InviteOverlay): boolean {
-  const declined = state.groupsDeclined[hex(gid)]
-  if (!declined) return false
-  const isAnew = ts > declined.at && hex(payload.subarray(0, 32)) === state.myKey
-  if (isAnew) delete state.groupsDeclined[hex(gid)]
-  return !isAnew
 }

@@ -2,15 +2,13 @@
 import { signal } from '../base/signal.ts'
 import type { Message } from '../state/types.ts'
 
-export interface GroupScreens {
-  /** Stored bytes and decoded copies of a message that is gone. */
-  forget(message: Message): void
-}
-
 /** Members or their rights changed under an open sheet. */
 export const groupsMoved = signal()
 
-export const screens: GroupScreens = { forget() {} }
-export function plugGroups(real: Partial<GroupScreens>): void {
+export const screens = {
+  /** Stored bytes and decoded copies of a message that is gone. */
+  forget(_message: Message): void {},
+}
+export function plugGroups(real: typeof screens): void {
   Object.assign(screens, real)
 }

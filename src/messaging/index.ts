@@ -67,7 +67,7 @@ export { onBotButtonTap } from './receiving/service-frames.ts'
 
 // Arrival: also for features that put a line into a 1:1 chat
 export { announce, incoming, isLookedAt } from './receiving/arrival.ts'
-export { isInSight, takePlaceBefore } from './receiving/late.ts'
+export { moveUp, takePlaceBefore } from './receiving/late.ts'
 export { stampLifetime } from './receiving/dispatch.ts'
 export { midDup } from './receiving/acks.ts'
 export { extInit } from './session/ext.ts'

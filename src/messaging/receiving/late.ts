@@ -9,7 +9,7 @@ import { sidOf } from '../session/identity.ts'
 
 /** Lines that a phone shows at once. */
 const IN_SIGHT = 12
-export const isInSight = (messages: readonly Message[], at: number, unread: number): boolean => messages.length - 1 - at - unread <= IN_SIGHT
+const isInSight = (messages: readonly Message[], at: number, unread: number): boolean => messages.length - 1 - at - unread <= IN_SIGHT
 
 /** `m` stands at the end of the chat. Only counters of one session tell an order, and an initial has none. */
 export function takePlace(peer: PeerKey, m: Message): void {
@@ -31,20 +31,19 @@ export function takePlace(peer: PeerKey, m: Message): void {
     next = counter
     at = i
   }
-  moveUp(peer, at)
+  moveUp(state.contacts[peer]!, at)
 }
 
 /** `next`: the counter of what its sender wrote after it, though it went first. */
 export function takePlaceBefore(peer: PeerKey, next: number): void {
   const at = state.contacts[peer]!.messages.findLastIndex(({ who, rctr, rctrs }) => who === 'them' && (rctr === next || rctrs?.includes(next)))
-  if (next > 0 && at >= 0) moveUp(peer, at)
+  if (next > 0 && at >= 0) moveUp(state.contacts[peer]!, at)
 }
 
-/** What stands at the end goes there. */
-function moveUp(peer: PeerKey, at: number): void {
-  const { messages, unread } = state.contacts[peer]!
+/** What stands at the end goes there. `isFar`: also where nobody would see it. */
+export function moveUp({ messages, unread }: { messages: Message[]; unread: number }, at: number, isFar = false): void {
   const m = messages.at(-1)!
-  if (messages[at] === m || !isInSight(messages, at, unread)) return
+  if (messages[at] === m || !(isFar || isInSight(messages, at, unread))) return
   m.ts = Math.min(m.ts, messages[at]!.ts) // Times in a chat run downwards.
   messages.splice(at, 0, messages.pop()!)
 }
