@@ -121,6 +121,14 @@ test('sound is back within 12 seconds when the relay of the call dies, one side 
     await world.pass(9 * SECOND)
     expect(heard(anna)).toBeGreaterThan(before + 20)
   }
+
+  // Where a school lets one server through, and says so of the others.
+  const open = (place() + 1) % 3
+  anna.lines.forEach((line, at) => (at === open ? line.strand() : line.set('down')))
+  await world.pass(SECOND)
+  before = heard(anna)
+  await world.pass(11 * SECOND)
+  expect(heard(anna)).toBeGreaterThan(before + 20)
 })
 
 test('nobody learns from a call whether somebody invisible, or without calls, is there', async () => {

@@ -231,9 +231,13 @@ function callRecovering(call: CallRecord): void {
   call.recovering = true
   call.losses = (call.losses ?? 0) + 1
   ports.ring('lost')
-  watch.grace ??= setTimeout(() => {
-    if (isCurrent(call)) call.end(watch.stallAt ? 'no-media' : 'peer-left')
-  }, CALL_PEER_GRACE_MS)
+  if (!watch.grace) {
+    // Whoever walked out of a Wi-Fi has dead lines that look open until a request is overdue: the grace would be over by then.
+    feelLines()
+    watch.grace = setTimeout(() => {
+      if (isCurrent(call)) call.end(watch.stallAt ? 'no-media' : 'peer-left')
+    }, CALL_PEER_GRACE_MS)
+  }
   callChanged.emit()
 }
 
@@ -257,8 +261,6 @@ function callWatchMedia(call: CallRecord, m: Meeting): void {
     if (t - watch.rxAt < CALL_MEDIA_STALL_MS) return
     _cl('no sound any more')
     watch.stallAt = t
-    // Whoever walked out of a Wi-Fi has dead lines that look open until a request is overdue: the grace would be over by then.
-    feelLines()
     if (m._winRelay === null) return
     const stalled = rungOf(m, m._winRelay)
     callLoseWinner(call, m)
