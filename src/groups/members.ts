@@ -62,8 +62,15 @@ export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord,
     const event = wire ? readEvent(unhex(wire)) : undefined
     return event?.opcode === OP_ADD ? [{ payload: event.payload, isOld: event.seq < known }] : []
   })
+  const before = new Map<PeerKey, string>()
   for (const { payload, isOld } of [...added, ...Object.values(invited).map(({ payload }) => ({ payload: unhex(payload), isOld: known > 0 }))]) {
-    if (roster.includes(hex(payload.subarray(0, 32)))) gBootstrapMember(payload, isOld)
+    const k = hex(payload.subarray(0, 32))
+    if (!roster.includes(k)) continue
+    const c = state.contacts[k]
+    // Whom the founder called by a wrong name they remove and add again. What the person calls them here stays.
+    if (!isOld && c?.groupOnly && before.get(k) === c.name) c.name = ''
+    gBootstrapMember(payload, isOld)
+    before.set(k, nameHere(k, readAdd(payload)!))
   }
 }
 
