@@ -866,8 +866,14 @@ test('only posts that came while somebody looked, the newest, and the owner’s 
   await sendPost(own().id, 'five')
   await drained()
   be()
-  await pollOneChannel(c)
+  try {
+    await later(c, 900_000)
+  } finally {
+    vi.useRealTimers()
+  }
   expect(late(c)).toEqual([true, true, false, false, false])
+  // They waited for a quarter of an hour, and none stands there as written after the one that follows it.
+  expect(c.posts.slice(3).map(({ ts }) => ts)).toEqual([c.headPinTs! * 1000, c.headPinTs! * 1000])
 })
 
 test('who goes back to an old backup after relays lost the newer posts is read by those who had read them', async () => {

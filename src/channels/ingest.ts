@@ -105,7 +105,9 @@ async function takeAvatar(c: ChannelRecord, i: number, post: FeedPostView): Prom
 async function takePost(c: ChannelRecord, i: number, post: FeedPostView, late: boolean): Promise<boolean> {
   const media = await mediaOf(post)
   const written = writtenAt(c, i)
-  return addPost(c, { i, ts: written ?? now(), ...(late && !written && { late: 1 }), text: post.text.slice(0, MAX_POST_TEXT), media })
+  // Whoever looked lately knows when it came, and nothing was written later than the newest.
+  const latest = !late && i < (c.headPin ?? -1) ? c.headPinTs! * 1000 : Infinity
+  return addPost(c, { i, ts: written ?? Math.min(latest, now()), ...(late && !written && { late: 1 }), text: post.text.slice(0, MAX_POST_TEXT), media })
 }
 
 /** Posts tell no time. But the owner knows that of their own ones, and signs that of the newest. */
