@@ -1,6 +1,7 @@
 /** Relays die, networks vanish, browsers are killed: what was written arrives all the same, once and in order. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { acquaint, bubble, mark, online, openFirstChat, setPassword, talk, unlock, write } from './steps.ts'
+import { doorTo } from './slow-line.ts'
 import { openWorld, PHONE, type Person, type World } from './world.ts'
 
 let world: World
@@ -149,4 +150,28 @@ test('behind a new password, on one server of three, the conversation goes on', 
   await write(anna.page, 'It is enough')
   await bubble(page, 'It is enough').waitFor()
   expect(await news()).toEqual(both('Only one is left', '- It is enough'))
+})
+
+test('from one network into the next a phone goes on within seconds, though its old lines still look open', { tags: 'long' }, async () => {
+  const street = await openWorld()
+  const doors = await Promise.all(street.relays.map((relay) => doorTo(relay, () => 0)))
+  try {
+    const [walker, friend] = await Promise.all([
+      // Phones tell the kind of network without being asked to.
+      street.person('walker', { size: PHONE, stored: { zelna_servers: doors.map(({ line }) => line).join('\n') }, flags: ['--enable-blink-features=NetInfoDownlinkMax'] }),
+      street.person('friend'),
+    ])
+    await acquaint(walker.page, friend.page)
+    const device = await walker.page.context().newCDPSession(walker.page)
+    for (const connectionType of ['cellular4g', 'wifi'] as const) {
+      for (const door of doors) door.strand()
+      await device.send('Network.emulateNetworkConditions', { offline: false, latency: 1, downloadThroughput: -1, uploadThroughput: -1, connectionType })
+      await write(walker.page, `by ${connectionType}`)
+      // Without being told it takes twelve until a request is overdue, and then a new line.
+      await bubble(friend.page, `by ${connectionType}`).waitFor({ timeout: 12_000 })
+    }
+  } finally {
+    for (const door of doors) door.close()
+    await street.end()
+  }
 })
