@@ -62,15 +62,15 @@ export function gBootstrapRoster({ creator, roster, log, invited }: GroupRecord,
     const event = wire ? readEvent(unhex(wire)) : undefined
     return event?.opcode === OP_ADD ? [{ payload: event.payload, isOld: event.seq < known }] : []
   })
-  const before = new Map<PeerKey, string>()
+  const before = new Map<PeerKey, Uint8Array>()
   for (const { payload, isOld } of [...added, ...Object.values(invited).map(({ payload }) => ({ payload: unhex(payload), isOld: known > 0 }))]) {
     const k = hex(payload.subarray(0, 32))
     if (!roster.includes(k)) continue
-    const c = state.contacts[k]
+    const [c, earlier] = [state.contacts[k], before.get(k)]
     // Whom the founder called by a wrong name they remove and add again. What the person calls them here stays.
-    if (!isOld && c?.groupOnly && before.get(k) === c.name) c.name = ''
+    if (!isOld && earlier && c?.groupOnly && c.name === nameHere(k, readAdd(earlier)!)) c.name = ''
     gBootstrapMember(payload, isOld)
-    before.set(k, nameHere(k, readAdd(payload)!))
+    before.set(k, payload)
   }
 }
 
