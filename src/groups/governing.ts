@@ -87,19 +87,14 @@ function invite(g: GroupRecord, k: PeerKey, payload: Uint8Array): Refusal {
 /** They are not told. Who knows them from here alone drops what is still on its way to them. */
 export function groupRemove(gid: Hex, k: PeerKey): Refusal {
   const g = state.groups[gid]
-  if (readOnly()) return readOnly()
-  if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreatorRemove')
-  if (k === g.creator || !g.roster.includes(k)) return undefined
-  if (!sayNext(g, OP_REMOVE, unhex(k))) return t('grp.errApply')
-  oweChain(g, others(g))
-  changed('group-remove')
-  return undefined
+  const isNobody = g?.myRole === 'creator' && (k === g.creator || !g.roster.includes(k))
+  return isNobody ? readOnly() : groupChainOp(gid, OP_REMOVE, unhex(k), t('grp.onlyCreatorRemove'))
 }
 
-function groupChainOp(gid: Hex, opcode: number, payload: Uint8Array): Refusal {
+function groupChainOp(gid: Hex, opcode: number, payload: Uint8Array, notCreator = t('grp.onlyCreator')): Refusal {
   const g = state.groups[gid]
   if (readOnly()) return readOnly()
-  if (g?.myRole !== 'creator' || g.over) return t('grp.onlyCreator')
+  if (g?.myRole !== 'creator' || g.over) return notCreator
   // A rule or a right decides over all whom members have brought in, and is not meant to.
   const isRule = opcode === OP_POLICY || opcode === OP_ROLE
   if (isRule) addInvited(g, guests(g))
