@@ -8,7 +8,7 @@ import { card_decode, feed_card_decode } from '../core/index.ts'
 import { fcBackoffClear, pfDrop, queueReinit } from '../messaging/index.ts'
 import { state } from '../state/state.ts'
 import type { Contact, Hex, PeerKey, QueueRef } from '../state/types.ts'
-import { addrErrText, linkParse, short } from '../store/index.ts'
+import { addrErrText, linkParse, ownContact, short } from '../store/index.ts'
 import { amSecondary, jot, strike } from '../vault/index.ts'
 import { selectContact } from './select.ts'
 import { followChannel, nameScreens } from './ports.ts'
@@ -141,6 +141,7 @@ export function addContact(address: string, name: string): string | null {
 function update(key: PeerKey, c: Contact, card: Card, name: string): void {
   const notice = c.blocked ? 'add.unblocked' : !c.unknown || c.messages.length ? 'add.updated' : null
   if (name) c.name = name
+  else ownContact(c)
   if (card.bundle) c.cardBundle = card.bundle
   if (card.q) {
     const moved = c.q?.id !== card.q.id

@@ -39,7 +39,7 @@ export { INLINE_IMG, safeType } from './files/types.ts'
 export { nsCleared, nsIdb, nsReplacedBy } from './ns.ts'
 
 // People: names, addresses, colours
-export { addrOf, cardOf, isNameTaken, nameOf, nameOfKey, queueCardOf, short, shortOfKey } from './names.ts'
+export { addrOf, cardOf, nameOf, nameOfKey, ownContact, queueCardOf, short, shortOfKey } from './names.ts'
 export { keyNamed, keyOrNamed } from './find.ts'
 export { addrErrText, canon, canonContact, linkAddr, linkParse, openNameRef, opensNames, type ParsedLink } from './links.ts'
 export { avatarColor, colorOf, colorOfKey, initials, myColor } from './look.ts'
