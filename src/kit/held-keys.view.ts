@@ -27,9 +27,9 @@ export function pressOnce(): void {
   let before: MouseEvent | undefined
   const heed = (event: MouseEvent): void => {
     const place = placeOf(event.target)
-    const isSecond = event.detail > 1 || (!!before && isDoubleTap(before, event))
-    if (event.type === 'click') before = event
     const under = (which: string): Element | null => (event.target as Element).closest?.(which) ?? null
+    const isSecond = event.detail > 1 || (!!before && isDoubleTap(before, event, under(LOSSES) ? TREMOR_MS : DOUBLE_TAP_MS))
+    if (event.type === 'click') before = event
     const pressed = under(CONTROLS)
     if (!isSecond) [first, control, beside] = [place, pressed, new Set(pressed && place?.querySelectorAll(CONTROLS))]
     const isOther = (): boolean => !!pressed && !!control && pressed !== control && tookItsPlace(pressed, control, beside)
@@ -47,6 +47,8 @@ export function pressOnce(): void {
 /** They send, pay, take and found. Once is meant; and by the second half the same button may record, or agree to a price. */
 const DEEDS = '.primary'
 const CONTROLS = 'button, a, [role=button]'
+/** They often lie right where the press was that only asked for them. */
+const LOSSES = '.danger'
 
 /**
  * "Hang up" stands where "Answer" was, and the next row where one was that went with its press: lists in which a button acts at
@@ -56,9 +58,11 @@ const tookItsPlace = (pressed: Element, before: Element, beside: ReadonlySet<Ele
   !before.checkVisibility() && (beside.has(pressed) || !pressed.isEqualNode(before))
 
 /** Not every phone counts taps. */
-const isDoubleTap = (first: MouseEvent, second: MouseEvent): boolean =>
-  (second as PointerEvent).pointerType === 'touch' && second.timeStamp - first.timeStamp < DOUBLE_TAP_MS
+const isDoubleTap = (first: MouseEvent, second: MouseEvent, within: number): boolean =>
+  (second as PointerEvent).pointerType === 'touch' && second.timeStamp - first.timeStamp < within
   && Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY) < DOUBLE_TAP_PX
 /** Phones count these from the end of one touch to the beginning of the next, clicks come at the end of each. */
 const DOUBLE_TAP_MS = 400
+/** A finger that trembles comes back later. */
+const TREMOR_MS = 1000
 const DOUBLE_TAP_PX = 30

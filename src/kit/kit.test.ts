@@ -84,6 +84,24 @@ test('a key that is held presses once, and writes on where it writes', () => {
   document.body.onkeydown = null
 })
 
+test('a finger that trembles confirms no loss that its press only asked about', () => {
+  document.body.innerHTML = '<div class="menu floating"><button>…</button></div><div class="modal show"><button>Keep</button><button class="danger">Delete</button></div>'
+  const [asks, keep, confirm] = document.querySelectorAll('button')
+  const heard = vi.fn()
+  document.body.onclick = heard
+  let now = 0
+  const taken = (button: Element, after: number): boolean => {
+    now += after
+    heard.mockClear()
+    const tap = new PointerEvent('click', { bubbles: true, cancelable: true, pointerType: 'touch', detail: 1, clientX: 300, clientY: 800 })
+    button.dispatchEvent(Object.defineProperty(tap, 'timeStamp', { value: now }))
+    return heard.mock.calls.length === 1
+  }
+  expect([taken(asks!, 5000), taken(confirm!, 600), taken(confirm!, 600), taken(confirm!, 1100)]).toEqual([true, false, false, true])
+  expect([taken(asks!, 5000), taken(keep!, 600)]).toEqual([true, true])
+  document.body.onclick = null
+})
+
 test('a held or a composing Enter answers nothing, Enter on Cancel declines, Tab stays inside', async () => {
   const answer = uiConfirm('Sure?')
   await vi.advanceTimersByTimeAsync(20)
