@@ -332,7 +332,8 @@ test('two who deleted their private chat for both go on reading each other in th
   await world.pass(3 * MINUTE)
   for (const [one, other] of [[bert, clara], [anna, clara]] as const) {
     void one.client!.deleteForBoth(other.key)
-    await until(() => !other.client!.state.contacts[one.key]?.name && !one.client!.state.contacts[other.key]?.name)
+    await until(() => [one.client!.state.contacts[other.key], other.client!.state.contacts[one.key]].every((c) => c?.groupOnly))
+    await world.pass(MINUTE)
   }
   await world.pass(MINUTE)
   for (const person of [anna, bert, clara]) person.client!.groups.say(id, `${person.name} after`)
@@ -349,8 +350,8 @@ test('the same where the page died at the press: the chat goes on both sides onc
   void anna.client!.deleteForBoth(bert.key)
   anna.kill()
   await anna.open()
-  expect(anna.client!.state.contacts[bert.key]).toMatchObject({ name: '', messages: [] })
-  await until(() => !bert.client!.state.contacts[anna.key]?.name)
+  expect(anna.client!.state.contacts[bert.key]).toMatchObject({ groupOnly: true, messages: [] })
+  await until(() => !!bert.client!.state.contacts[anna.key]?.groupOnly)
   await world.pass(MINUTE)
   for (const person of [anna, bert]) person.client!.groups.say(id, `${person.name} after`)
   await until(() => all(anna, bert)((person) => texts(person).length === 4))
