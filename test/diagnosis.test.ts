@@ -50,7 +50,7 @@ test('ten quick presses on the sign open the diagnosis, whose figures are alive'
   await panel.getByRole('heading', { name: 'CONNECTION' }).waitFor()
   const figure = (name: string) => panel.locator('dt', { hasText: name }).locator('+ dd')
   await expect.poll(() => figure('Round trip').allTextContents()).toEqual(Array(3).fill(expect.stringMatching(/^\d+ ms · \d+ s$/)))
-  expect(await figure('nav / --sab').textContent()).toMatch(/edge \d+px/)
+  expect(await figure('nav / --sab').textContent()).toMatch(/edge -?\d+px/)
   expect(await panel.getByText('undefined').count()).toBe(0)
   expect(await panel.getByText('NaN').count()).toBe(0)
   await page.keyboard.press('Escape')

@@ -60,9 +60,9 @@ export class Standing {
   get #ageS(): number {
     return now() / 1000 - this.#trust.pin.time
   }
-  /** Nothing was ever proven, or what was is old. */
+  /** Nothing was ever proven, or what was is old, or from days that this device's clock has yet to reach. */
   get isBehind(): boolean {
-    return !this.#trust.pin.height || this.#ageS > BEHIND_S
+    return !this.#trust.pin.height || Math.abs(this.#ageS) > BEHIND_S
   }
 
   sync(network: NamesState['network']): Sync {
