@@ -222,6 +222,8 @@ test.each(Object.entries(PRESSES))('%s, and the page dies at once, or 1, 3 or 10
 test('a text to a group of seven has left in whole 15 seconds later, though the phone was put away at once', async () => {
   await meet(7)
   id = await group()
+  // Her client may just be telling people that she is here, and each of them costs the two seconds that a copy does.
+  await until(() => !Object.keys(anna.client!.state.outFrames).length, 'nothing else on its way')
   anna.client!.groups.say(id, 'no school')
   anna.show(undefined)
   await until(() => !anna.client!.state.groups[id]!.messages.at(-1)!.pending, 'the last copy', 15 * SECOND)

@@ -198,7 +198,7 @@ async function pass(): Promise<void> {
     for (const k of new Set([...recipients(g), ...(g.words ?? []).flatMap(({ due }) => due)])) if (isOwed(g, k)) owed.add(k)
   }
   const reachable = [...owed].filter((k) => !isOutOfReach(k))
-  const ready = reachable.filter((k) => established(k) && !waiting.has(k))
+  const ready = reachable.filter((k) => established(k) && !waiting.has(k) && Object.values(state.groups).some((g) => mayGo(g, k)))
   for (const k of inTurn(reachable)) if (!established(k)) void start(k)
   if (ready.length) {
     const { busy } = await sealBatch('group', ready, sealAll)
@@ -211,9 +211,19 @@ async function pass(): Promise<void> {
   settle()
 }
 
+const AHEAD = 3
+/**
+ * Whoever founds ten groups, adds ten people or has a new phone has something to tell everybody in each group. Only a few of these frames are
+ * sealed ahead for each member: no text stands behind all of it, and ten changes go as one.
+ */
+const mayGo = (g: GroupRecord, k: PeerKey): boolean =>
+  isOwed(g, k) && (isOwedMessages(g, k) || (state.outFrames[k] ?? []).filter(({ pr }) => !pr).length < AHEAD)
+
 function sealAll(k: PeerKey, one: (payload: Uint8Array, tags?: FrameTags) => boolean): void {
-  for (const g of Object.values(state.groups)) {
-    if (!isOwed(g, k)) continue
+  const isNew = ({ told }: GroupRecord): number => Number(told?.[k] === 0)
+  // An invitation goes before the answers to those who came already.
+  for (const g of Object.values(state.groups).sort((a, b) => isNew(b) - isNew(a))) {
+    if (!mayGo(g, k)) continue
     for (const { frame, tags, done } of dutiesTo(g, k)) {
       if (holdFull(k) || !one(wirePlain(frame), tags)) return
       done()
