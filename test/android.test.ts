@@ -220,6 +220,9 @@ test('the screen goes dark, and nothing opens the client before somebody is back
   await openSaved(page, world.url)
   await bubble(page, 'In the pocket').waitFor()
   await expect.poll(() => page.locator('#log .fimg').count(), { timeout: PATIENCE_MS }).toBe(3)
+  // The page that went dark was just drawing them, and they went with it.
+  const { troubles } = cleo.person
+  troubles.splice(0, troubles.length, ...troubles.filter((trouble) => !trouble.includes('blob:')))
 })
 
 test('a closed client on a locked phone rings for a friend, and not for a chat that is muted', async () => {

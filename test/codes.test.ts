@@ -56,7 +56,11 @@ test(`a photo of ${KB} KB crosses between two devices without a network`, async 
   // A camera's own words behind the first mark: they stay at home.
   const photo = Buffer.concat([drawn.subarray(0, 2), Buffer.from('\xff\xfe\0\x0aAt home!', 'latin1'), drawn.subarray(2)])
 
-  for (let tap = 0; tap < 10; tap++) await press(old.page, '#aboutTitle')
+  // The settings, which listen there, come a moment after what shows codes.
+  await expect.poll(async () => {
+    for (let tap = 0; tap < 10; tap++) await press(old.page, '#aboutTitle')
+    return old.page.locator('#ftSend').isVisible()
+  }).toBe(true)
   const chooser = old.page.waitForEvent('filechooser')
   await old.page.click('#ftSend')
   await (await chooser).setFiles({ name: 'Дача.jpg', mimeType: 'image/jpeg', buffer: photo })
@@ -69,7 +73,7 @@ test(`a photo of ${KB} KB crosses between two devices without a network`, async 
   await fresh.page.waitForSelector('#mImportCam.show')
   await fresh.page.waitForSelector('#mImportCam', { state: 'hidden', timeout: 2 * PATIENCE_MS })
   await fresh.page.locator('#railSaved').click()
-  await fresh.page.locator('#log img').first().waitFor()
+  await fresh.page.locator('#log img[src^="blob:"]').first().waitFor()
   const arrived = await fresh.page.evaluate(async () => {
     const src = document.querySelector<HTMLImageElement>('#log img[src^="blob:"]')!.src
     const bytes = new Uint8Array(await (await fetch(src)).arrayBuffer())

@@ -225,10 +225,12 @@ test.each(['took back the link', 'moved to another device', 'restored an older c
     const copy = what === 'restored an older copy' && await exportAccount(boris.page, PASSWORD)
     const label = await ask(boris.page, 'wlMint', 'Friends')
     const [{ url }] = await ask<[{ url: string }]>(boris.page, 'wlLinks')
+    const links = new Map<string, string>()
     const people = await Promise.all(PLACES.map(async (name) => {
       const person = await enter(world, name, { before: [AHEAD] })
       await addressOf(person.page)
       await add(person.page, url)
+      links.set(name, (await ask<{ cardOf: string }>(person.page, 'contactView')).cardOf)
       await write(person.page, `Hello from ${name}`)
       return person
     }))
@@ -236,6 +238,9 @@ test.each(['took back the link', 'moved to another device', 'restored an older c
       await boris.page.locator('#contacts .contact', { hasText: `Hello from ${name}` }).click()
       await write(boris.page, `Hi ${name}`)
       await bubble(people[at]!.page, `Hi ${name}`).waitFor()
+      // Boris tells his own address a moment after his first answer. An alert that was sealed before goes where his link leads.
+      const shown = () => ask<{ cardOf: string }>(people[at]!.page, 'contactView')
+      await expect.poll(async () => (await shown()).cardOf, { timeout: PATIENCE_MS }).not.toBe(links.get(name))
     }
     await Promise.all(people.map((person, at) => prepare(person, PLACES[at]!, url)))
     if (what === 'took back the link') expect(await ask(boris.page, 'wlRevoke', label)).toBe(true)
