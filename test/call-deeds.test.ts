@@ -58,6 +58,8 @@ async function openContact(page: Page): Promise<void> {
   await touch(page, '#chContact')
 }
 
+/** The other side hears of it a moment later, and the end of the call shows the chat once more until then. */
+let isParting = false
 const deeds: Record<string, (one: Person) => Promise<unknown>> = {
   fold: ({ page }) => touch(page, '#callMin'),
   unfold: ({ page }) => touch(page, '#cmExpand'),
@@ -69,6 +71,7 @@ const deeds: Record<string, (one: Person) => Promise<unknown>> = {
     await touch(page, '.dialog .btn.danger')
   },
   async 'delete for both'({ page }) {
+    isParting = true
     await openContact(page)
     await touch(page, '#ctDelete')
     await touch(page, '#delBoth')
@@ -132,7 +135,10 @@ async function meetAgain(): Promise<void> {
   for (const { page } of people) {
     await page.evaluate(() => document.querySelectorAll<HTMLElement>('.modal.show [data-close], .dialog .btn').forEach((button) => button.click()))
   }
-  if ((await Promise.all(people.map(({ page }) => knows(page)))).includes(false)) {
+  const known = () => Promise.all(people.map(({ page }) => knows(page)))
+  if (isParting) await expect.poll(known, { timeout: PATIENCE_MS / 3 }).toEqual([false, false]).catch(() => {})
+  isParting = false
+  if ((await known()).includes(false)) {
     // Whoever was not reached, or had blocked the other, parts by hand: a session of one side alone heals too slowly for this.
     for (const { page } of people) {
       await expect.poll(async () => {
