@@ -59,15 +59,18 @@ export function closedAgain(peer: PeerKey): void {
 }
 
 /** What the peer has not confirmed by now met another key there, or none, and may not be kept: it goes again once both hold the same. */
-function mayStayClosed(c: Contact): void {
+function mayStayClosed(c: Contact, isMeant = (_: Message): boolean => true): void {
   eachMine(c, (m) => {
-    if (m.psk && m.st !== 2) m.pskMis = 1
+    if (m.psk && m.st !== 2 && isMeant(m)) m.pskMis = 1
   })
 }
 
-/** The peer entered a key just now. Somebody invisible has not said before that they lacked it. */
+/**
+ * The peer entered a key just now. Somebody invisible has not said before that they lacked it. What waits here meets that key, and the
+ * tag beside this word may have sent it on its way again already: marked anew, it would go once more after it came.
+ */
 export function pskEntered(peer: PeerKey): void {
-  mayStayClosed(state.contacts[peer]!)
+  mayStayClosed(state.contacts[peer]!, (m) => !m.pending)
   pskTagCheck(peer)
 }
 
