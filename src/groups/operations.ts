@@ -136,6 +136,8 @@ export function groupAccept(gid: Hex): Refusal {
   gBootstrapRoster(g)
   // An old copy of somebody's record may have shown it again, to somebody who left since.
   oweWord(g, gSyncReqFrame(gid, g.headSeq), recipients(g).filter(established).slice(0, ASKED))
+  // A founder who went back to a copy from before the group answers no stranger who names it, and asks about what they signed themselves.
+  oweChain(g, hearers(g, g.broughtBy).filter((k) => k === g.creator), g.headSeq)
   replayEarly(g)
   askForTurnedAway()
   changed('group-accept')

@@ -71,6 +71,25 @@ test('nobody learns by naming a group that does not exist that a stranger, or so
   state.selfStatus = 'online'
 })
 
+test('a founder whose copy is older than the group finds it again by whoever heard of it from a member and joins, though they take them for a stranger', () => {
+  be(member)
+  const guest = g.roster[2]!
+  state.contacts[creator.key] = { ...state.contacts[guest]!, sign: creator.sign, messages: [] }
+  state.sessions[creator.key] = new Uint8Array(1)
+  const shown = [creator.key, guest].map((broughtBy) => {
+    Object.assign(g, { myRole: 'invited', broughtBy })
+    groupAccept(g.id)
+    return gMembFrames(g.id, g.log.slice(g.told?.[creator.key] ?? Infinity).map(({ wire }) => wire))
+  })
+  // The founder's device.
+  be(creator)
+  state.groups = {}
+  state.contacts[member.key]!.unknown = true
+  sent.length = 0
+  for (const frame of shown[1]!) handleGroupFrame(member.key, frame)
+  expect([shown[0], sent]).toEqual([[], [[member.key, gSyncReqFrame(g.id, 0)]]])
+})
+
 test('a founder with an old copy asks also those of whom they hear only now: who told of them may have been sent away since', () => {
   const later = structuredClone(g)
   const guest = signer()
